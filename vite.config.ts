@@ -1,0 +1,24 @@
+import { svelte } from "@sveltejs/vite-plugin-svelte";
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  root: "pages",
+  base: "./",
+  plugins: [svelte()],
+  build: {
+    outDir: "../build/pages",
+    emptyOutDir: true,
+    target: "chrome140",
+    modulePreload: false,
+  },
+  worker: { format: "es" },
+  // Without the browser condition Svelte's server build is taken, in which effects never run.
+  resolve: process.env.VITEST ? { conditions: ["browser"] } : {},
+  test: {
+    root: ".",
+    environment: "node",
+    include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
+    restoreMocks: true,
+    unstubGlobals: true,
+  },
+});
