@@ -1,0 +1,12 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { computer, fileManager, isMac, setComputer, shortcut } from "./computer.svelte";
+
+test("words follow the computer, and a Mac is taken for granted until the shell answers", () => {
+  expect([isMac(), shortcut("K"), fileManager()]).toEqual([true, "⌘K", "Finder"]);
+  setComputer({ ...computer(), platform: "linux" });
+  expect([isMac(), shortcut("["), fileManager()]).toEqual([false, "Ctrl+[", "your file manager"]);
+  expect(document.documentElement.className).toBe("platform-linux");
+  setComputer({ ...computer(), platform: "win32" });
+  expect(fileManager()).toBe("File Explorer");
+});

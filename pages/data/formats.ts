@@ -1,0 +1,127 @@
+/** Milliseconds since 1970; the server's times are 64-bit integers. */
+export type Time = number | bigint;
+
+const DAY_MS = 86_400_000;
+
+export function plural(n: Time, one: string, many = `${one}s`): string {
+  return `${n} ${Number(n) === 1 ? one : many}`;
+}
+
+export function duration(seconds: Time | undefined): string {
+  const s = Number(seconds ?? 0);
+  if (!(s > 0)) return "—";
+  const m = Math.round(s / 60);
+  if (m < 1) return `${Math.round(s)} s`;
+  if (m < 60) return `${m} min`;
+  const rest = m % 60;
+  const hours = `${Math.floor(m / 60)} h`;
+  return rest === 0 ? hours : `${hours} ${rest} min`;
+}
+
+export function minutes(m: number): string {
+  return duration(m * 60);
+}
+
+export function size(bytes: Time): string {
+  let n = Number(bytes);
+  if (n < 1000) return `${n} bytes`;
+  let unit = "";
+  for (unit of ["KB", "MB", "GB"]) {
+    n /= 1000;
+    if (n < 1000) break;
+  }
+  return `${short(n)} ${unit}`;
+}
+
+export function grams(g: number | undefined): string {
+  return g ? `${short(g)} g` : "—";
+}
+
+export function mm(v: number): string {
+  return short(v);
+}
+
+export function dims(x: number, y: number, z: number): string {
+  return `${mm(x)} × ${mm(y)} × ${mm(z)} mm`;
+}
+
+export function temp(c: number): string {
+  return `${Math.round(c)}°`;
+}
+
+function short(n: number): string {
+  return n < 10 ? n.toFixed(1) : String(Math.round(n));
+}
+
+const hourAndMinute = new Intl.DateTimeFormat("en-US", { hour: "numeric", minute: "2-digit" });
+const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
+const monthDayAndYear = new Intl.DateTimeFormat("en-US", {
+  month: "short",
+  day: "numeric",
+  year: "numeric",
+});
+
+export function clockTime(ms: Time): string {
+  return hourAndMinute.format(Number(ms)).toLowerCase();
+}
+
+/** The day and the time; with `now` given, how long ago that is too. */
+export function dateTime(ms: Time, now?: Time): string {
+  const at = Number(ms);
+  if (!at) return "Not known";
+  const today = new Date(now === undefined ? Date.now() : Number(now));
+  const sameYear = new Date(at).getFullYear() === today.getFullYear();
+  const day = (sameYear ? monthAndDay : monthDayAndYear).format(at);
+  const words = `${day}, ${clockTime(at)}`;
+  return now === undefined ? words : `${words} (${ago(at, now)})`;
+}
+
+export function ago(ms: Time, now: Time): string {
+  const s = Math.max(0, Math.round((Number(now) - Number(ms)) / 1000));
+  if (s < 5) return "just now";
+  if (s < 60) return `${s} s ago`;
+  const m = Math.round(s / 60);
+  if (m < 60) return `${m} min ago`;
+  const h = Math.round(m / 60);
+  const days = Math.round((midnight(now) - midnight(ms)) / DAY_MS);
+  // Late in the evening, shortly after midnight still rounds to 24 hours of the same day.
+  if (h < 24 || days === 0) return `${h} h ago`;
+  if (days === 1) return "yesterday";
+  if (days < 31) return `${days} days ago`;
+  if (days < 365) return `${plural(Math.floor(days / 30), "month")} ago`;
+  return `${plural(Math.floor(days / 365), "year")} ago`;
+}
+
+function midnight(ms: Time): number {
+  return new Date(Number(ms)).setHours(0, 0, 0, 0);
+}
+
+export function finishAt(m: number, now: Time): string {
+  return clockTime(Number(now) + m * 60_000);
+}
+
+/** The text of any error, without what the bridge or the protocol puts before it. */
+export function message(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  return text
+    .replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "")
+    .replace(/^\[[a-z_]+\] /, "");
+}
+
+/** A problem's title and details: a short reason is the title by itself. */
+export function pointOf(
+  what: string,
+  why: string,
+  longest = 80,
+): { title: string; details: string } {
+  const reason = why.trim();
+  if (reason !== "" && reason.length <= longest) return { title: reason, details: "" };
+  return { title: what, details: reason };
+}
+
+const TRIES = "First Second Third Fourth Fifth Sixth Seventh Eighth Ninth Tenth".split(" ");
+
+export function tryName(attempt: number): string {
+  const name = TRIES[attempt - 1];
+  return name ? `${name} try` : `Try number ${attempt}`;
+}
