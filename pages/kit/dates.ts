@@ -1,0 +1,73 @@
+import { clockTime, type Time } from "../data/formats";
+
+export { clockTime };
+
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+
+const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
+const month = new Intl.DateTimeFormat("en-US", { month: "long" });
+
+/** The day and the time, as a person would say them today. */
+export function dateTime(ms: Time): string {
+  const at = Number(ms);
+  return at ? `${dayWords(new Date(at), new Date())}, ${clockTime(at)}` : "None";
+}
+
+function dayWords(day: Date, today: Date): string {
+  const ago = daysBetween(day, today);
+  if (ago === 0) return "Today";
+  if (ago === 1) return "Yesterday";
+  const words = monthAndDay.format(day);
+  return day.getFullYear() === today.getFullYear() ? words : `${words}, ${day.getFullYear()}`;
+}
+
+/** Calendar days from one date to another; days of 23 and 25 hours count as one. */
+function daysBetween(from: Date, to: Date): number {
+  return Math.round((midnight(to) - midnight(from)) / DAY_MS);
+}
+
+function midnight(date: Date): number {
+  return new Date(date).setHours(0, 0, 0, 0);
+}
+
+/** The heading of the group that a past time falls in. */
+export function period(ms: Time, now: Time): string {
+  const day = new Date(Number(ms));
+  const today = new Date(Number(now));
+  const days = daysBetween(day, today);
+  if (days <= 0) return "Today";
+  if (days === 1) return "Yesterday";
+  if (days <= 7) return "Previous 7 Days";
+  if (days <= 30) return "Previous 30 Days";
+  return day.getFullYear() === today.getFullYear() ? month.format(day) : String(day.getFullYear());
+}
+
+/** How long ago, to the second while recent. */
+export function age(ms: Time, now: Time): string {
+  const s = Math.max(0, Math.round((Number(now) - Number(ms)) / 1000));
+  if (s < 5) return "just now";
+  if (s < 60) return `${s} s ago`;
+  const m = Math.round(s / 60);
+  if (m < 60) return `${m} min ago`;
+  const h = Math.round(m / 60);
+  return h < 24 ? `${h} h ago` : dateTime(ms);
+}
+
+/** How long ago in whole minutes, for words that say how fresh something is. */
+export function freshAge(ms: Time, now: Time): string {
+  const m = Math.floor(Math.max(0, Number(now) - Number(ms)) / MINUTE_MS);
+  if (m < 1) return "just now";
+  if (m < 60) return `${m} min ago`;
+  const h = Math.floor(m / 60);
+  return h < 24 ? `${h} h ago` : dateTime(ms);
+}
+
+/** Milliseconds until `freshAge` says something else, or undefined once it names a date. */
+export function nextFreshAge(ms: Time, now: Time): number | undefined {
+  const passed = Number(now) - Number(ms);
+  if (passed >= DAY_MS) return undefined;
+  const minutes = Math.floor(Math.max(0, passed) / MINUTE_MS) + 1;
+  // A timer may fire a little early: 20 ms keep it from finding the old minute.
+  return minutes * MINUTE_MS - passed + 20;
+}
