@@ -16,9 +16,25 @@ export default defineConfig({
   resolve: process.env.VITEST ? { conditions: ["browser"] } : {},
   test: {
     root: ".",
-    environment: "node",
-    include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
     restoreMocks: true,
     unstubGlobals: true,
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "modules",
+          include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "application",
+          include: ["tests/**/*.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
+      },
+    ],
   },
 });

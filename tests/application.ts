@@ -1,0 +1,125 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+export interface Start {
+  seed?: "demo" | "empty" | "large";
+  /** As on a new computer: no settings file, so no quarn is hosted. */
+  fresh?: boolean;
+  /** A folder to go on with; none makes a new one that goes with the application. */
+  data?: string;
+  options?: string[];
+  /** Files or a link handed over at launch. */
+  launch?: string[];
+}
+
+interface Addresses {
+  browser: string;
+  desktop: string;
+  server: string;
+  secret: string;
+}
+
+export interface Application {
+  data: string;
+  /** The main window's page. */
+  window: Page;
+  /** The tray panel's page. */
+  panel: Page;
+  server: string;
+  /** Tells the desktop what the person or the system does, or asks what it was told. */
+  desktop<T = unknown>(action: Record<string, unknown>): Promise<T>;
+  /** Steers the simulated server program. */
+  simulation<T = unknown>(action: Record<string, unknown>): Promise<T>;
+  close(): Promise<void>;
+}
+
+async function page(browser: Browser, name: string): Promise<Page> {
+  const until = Date.now() + 15_000;
+  while (Date.now() < until) {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const found = pages.find((one) => one.url().endsWith(`#${name}`));
+    if (found) return found;
+    await new Promise((done) => setTimeout(done, 50));
+  }
+  throw new Error(`The page "${name}" did not open.`);
+}
+
+function firstLine(child: ChildProcess): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let said = "";
+    child.stderr?.on("data", (chunk) => {
+      said = (said + chunk).slice(-4000);
+    });
+    if (child.stdout) createInterface({ input: child.stdout }).once("line", resolve);
+    child.once("exit", (code) =>
+      reject(new Error(`The application ended with ${code} before it could be driven.\n${said}`)),
+    );
+  });
+}
+
+/** Starts the real application with a data folder, ports and a simulated quarn of its own. */
+export async function openApplication(start: Start = {}): Promise<Application> {
+  const data = start.data ?? mkdtempSync(join(tmpdir(), "quarn-"));
+  mkdirSync(data, { recursive: true });
+  if (!start.fresh) {
+    try {
+      writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600, flag: "wx" });
+    } catch {
+      // A folder that was used before keeps its settings.
+    }
+  }
+  const child = spawn(
+    process.execPath,
+    [
+      "build/desktop/main.cjs",
+      "--drive",
+      "--data",
+      data,
+      ...(start.options ?? []),
+      ...(start.launch ?? []),
+    ],
+    {
+      stdio: ["ignore", "pipe", "pipe"],
+      env: { ...process.env, QUARN_SIMULATION_SEED: start.seed ?? "demo" },
+    },
+  );
+  const ended = new Promise<void>((done) => child.once("exit", () => done()));
+  const stop = async () => {
+    child.kill("SIGTERM");
+    await ended;
+    if (!start.data) rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+  };
+  try {
+    const at = JSON.parse(await firstLine(child)) as Addresses;
+    const ask = async (address: string, action: Record<string, unknown>) => {
+      const answer = await fetch(address, {
+        method: "POST",
+        headers: { authorization: `Bearer ${at.secret}`, "content-type": "application/json" },
+        body: JSON.stringify(action),
+      });
+      const text = await answer.text();
+      if (!answer.ok) throw new Error(`${JSON.stringify(action)}: ${answer.status} ${text}`);
+      return text ? JSON.parse(text) : undefined;
+    };
+    const browser = await chromium.connectOverCDP(at.browser);
+    return {
+      data,
+      server: at.server,
+      window: await page(browser, "window"),
+      panel: await page(browser, "panel"),
+      desktop: (action) => ask(at.desktop, action),
+      simulation: (action) => ask(`${at.server}/simulation`, action),
+      async close() {
+        await browser.close();
+        await stop();
+      },
+    };
+  } catch (error) {
+    await stop();
+    throw error;
+  }
+}

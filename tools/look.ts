@@ -1,0 +1,44 @@
+import { parseArgs } from "node:util";
+import { openApplication } from "../tests/application";
+import { browser } from "./browser";
+import { build } from "./targets";
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    theme: { type: "string", default: "light" },
+    size: { type: "string", default: "1200x780" },
+    page: { type: "string", default: "window" },
+    platform: { type: "string" },
+    seed: { type: "string", default: "demo" },
+    /** Milliseconds that the page gets to settle before the picture. */
+    wait: { type: "string", default: "1500" },
+  },
+});
+const [route = "/printers", file = "look.png"] = positionals;
+const [width = 1200, height = 780] = values.size.split("x").map(Number);
+
+process.env.QUARN_BROWSER = browser();
+await build();
+const application = await openApplication({
+  seed: values.seed as "demo",
+  options: [
+    ...(values.theme === "dark" ? ["--dark"] : []),
+    ...(values.platform ? ["--platform", values.platform] : []),
+  ],
+});
+try {
+  const page = values.page === "panel" ? application.panel : application.window;
+  if (values.page === "panel") {
+    await application.desktop({ do: "tray", event: "click" });
+  } else {
+    await page.setViewportSize({ width, height });
+    await page.evaluate((to) => window.quarn.openWindow(to), route);
+  }
+  await page.waitForTimeout(Number(values.wait));
+  await page.screenshot({ path: file });
+  console.log(file);
+} finally {
+  await application.close();
+}
+process.exit(0);

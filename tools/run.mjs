@@ -1,0 +1,73 @@
+#!/usr/bin/env node
+// Runs tools/NAME.ts from a bare checkout: installs what the lock file names, then bundles and starts the tool.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+process.chdir(root);
+
+const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+if (major < 20 || (major === 20 && minor < 19)) {
+  console.error(`quarn needs Node 20.19 or newer; this is ${process.versions.node}.`);
+  process.exit(1);
+}
+
+const STAMP = "node_modules/.quarn-installed";
+
+/** Holds other starts off while one installs: two `npm ci` at once destroy each other's work. */
+function install() {
+  const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");
+  const current = () => existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted;
+  if (current()) return;
+  const lock = ".install-lock";
+  for (;;) {
+    try {
+      mkdirSync(lock);
+      break;
+    } catch {
+      const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+      if (age > 10 * 60_000) rmSync(lock, { recursive: true, force: true });
+      else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
+    }
+  }
+  try {
+    if (current()) return;
+    console.error("Installing what quarn is built with (once)…");
+    const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+    const done = spawnSync(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
+      stdio: ["ignore", 2, 2],
+      shell: process.platform === "win32",
+      env: { ...process.env, ELECTRON_SKIP_BINARY_DOWNLOAD: "1" },
+    });
+    if (done.status !== 0) {
+      console.error("The packages could not be installed; npm says why above.");
+      process.exit(done.status ?? 1);
+    }
+    writeFileSync(STAMP, wanted);
+  } finally {
+    rmSync(lock, { recursive: true, force: true });
+  }
+}
+
+install();
+
+const name = process.argv[2] ?? "";
+if (!/^[a-z]+$/.test(name) || !existsSync(`tools/${name}.ts`)) {
+  console.error(`There is no tool named "${name}".`);
+  process.exit(1);
+}
+const { rolldown } = await import("rolldown");
+const bundle = await rolldown({
+  input: `tools/${name}.ts`,
+  platform: "node",
+  external: (id) => !id.startsWith(".") && !id.startsWith("/"),
+});
+// One file for each run: two tools started together never read each other's half-written one.
+const file = join(root, "build/tools", `${name}-${process.pid}.mjs`);
+await bundle.write({ file, format: "esm" });
+process.on("exit", () => rmSync(file, { force: true }));
+process.argv.splice(1, 2, file);
+await import(pathToFileURL(file).href);

@@ -1,0 +1,106 @@
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { createInterface } from "node:readline";
+import { browser } from "./browser";
+import { build } from "./targets";
+
+const args = process.argv.slice(2);
+
+function flag(name: string): boolean {
+  const at = args.indexOf(name);
+  if (at >= 0) args.splice(at, 1);
+  return at >= 0;
+}
+
+function value(name: string): string | undefined {
+  const at = args.indexOf(name);
+  return at >= 0 ? args.splice(at, 2)[1] : undefined;
+}
+
+/** The options that only the stand-in for the desktop understands. */
+function standinOptions(): string[] {
+  const platform = value("--platform");
+  return [...(platform ? ["--platform", platform] : []), ...(flag("--dark") ? ["--dark"] : [])];
+}
+
+function hasDisplay(): boolean {
+  if (process.platform !== "linux") return true;
+  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+/** Electron's program, fetched at its first use; none where it cannot be had. */
+function electron(): string | undefined {
+  if (process.env.QUARN_DESKTOP === "chromium") return undefined;
+  const folder = "node_modules/electron";
+  const program = () => {
+    const named = join(folder, "path.txt");
+    if (!existsSync(named)) return undefined;
+    const file = join(folder, "dist", readFileSync(named, "utf8"));
+    return existsSync(file) ? file : undefined;
+  };
+  if (program()) return program();
+  console.error("Fetching Electron's program (once)…");
+  spawnSync(process.execPath, [join(folder, "install.js")], {
+    stdio: ["ignore", "ignore", "ignore"],
+    timeout: 10 * 60_000,
+  });
+  return program();
+}
+
+/** Ends the application with this command, whichever way the command ends. */
+function follow(child: ChildProcess): void {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => child.kill("SIGTERM"));
+  }
+  process.on("exit", () => child.kill("SIGTERM"));
+  child.on("error", (error) => {
+    console.error(`quarn could not be started: ${error.message}`);
+    process.exit(1);
+  });
+  child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGTERM" ? 0 : 1)));
+}
+
+const drive = flag("--drive");
+const fresh = flag("--fresh");
+const seed = value("--seed") ?? "demo";
+const given = value("--data");
+const data = resolve(given ?? (fresh ? "data/fresh" : "data/quarn"));
+if (fresh && !given) rmSync(data, { recursive: true, force: true });
+mkdirSync(data, { recursive: true });
+// An empty record makes this computer a quarn of its own.
+const config = join(data, "config.json");
+if (!fresh && !existsSync(config)) writeFileSync(config, "{}\n", { mode: 0o600 });
+
+const env = { ...process.env, QUARN_SIMULATION_SEED: seed };
+
+try {
+  const only = standinOptions();
+  const program = drive || only.length || !hasDisplay() ? undefined : electron();
+  await build(program ? ["pages", "shell", "quarn"] : undefined);
+  if (program) {
+    const root = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+    follow(
+      spawn(program, [...root, ".", `--user-data-dir=${data}`, ...args], { stdio: "inherit", env }),
+    );
+  } else {
+    const unseen = drive || !hasDisplay();
+    if (!drive) console.error("Without Electron's program here, quarn runs on Chromium.");
+    const child = spawn(
+      process.execPath,
+      ["build/desktop/main.cjs", ...(unseen ? ["--drive"] : []), "--data", data, ...only, ...args],
+      { stdio: ["inherit", "pipe", "inherit"], env: { ...env, QUARN_BROWSER: browser() } },
+    );
+    follow(child);
+    createInterface({ input: child.stdout }).on("line", (line) => {
+      if (drive || !unseen) return console.log(line);
+      const { browser: address } = JSON.parse(line) as { browser: string };
+      console.error(
+        `There is no display, so its windows are hidden. Look at one with "npm run look -- /printers printers.png", or open them from a Chromium's chrome://inspect at ${address}. Ctrl+C ends it.`,
+      );
+    });
+  }
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+}

@@ -1,0 +1,112 @@
+import { createHash } from "node:crypto";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { type OutputOptions, rolldown } from "rolldown";
+
+interface Target {
+  /** Folders and files whose change calls for a new build. */
+  from: string[];
+  makes: string;
+  build(): Promise<void>;
+}
+
+const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol/gen"];
+
+/** A program for Node in one file; what `external` names is found at run time. */
+async function program(
+  input: string,
+  file: string,
+  external: string[],
+  output: OutputOptions = {},
+): Promise<void> {
+  const bundle = await rolldown({
+    input,
+    platform: "node",
+    external: [...external, /^node:/],
+    checks: { circularDependency: false },
+    transform: { define: { "import.meta.env.DEV": "false" } },
+  });
+  const parts = `${file}.${process.pid}.new`;
+  await bundle.write({ file: parts, format: "cjs", codeSplitting: false, ...output });
+  await bundle.close();
+  renameSync(parts, file);
+}
+
+export const TARGETS: Record<string, Target> = {
+  pages: {
+    from: ["pages", "vite.config.ts", "svelte.config.js"],
+    makes: "build/pages/index.html",
+    async build() {
+      const { build } = await import("vite");
+      await build({ configFile: "vite.config.ts", logLevel: "warn" });
+    },
+  },
+  shell: {
+    from: ["shell"],
+    makes: "build/shell/main.cjs",
+    async build() {
+      await program("shell/preload.ts", "build/shell/preload.cjs", ["electron"]);
+      await program("shell/main.ts", "build/shell/main.cjs", ["electron", "electron-updater"]);
+    },
+  },
+  desktop: {
+    from: ["standins/desktop", "shell/surroundings.ts"],
+    makes: "build/desktop/main.cjs",
+    build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["playwright-core"]),
+  },
+  quarn: {
+    from: ["standins/quarn"],
+    makes: "resources/bin/quarn",
+    async build() {
+      mkdirSync("resources/bin", { recursive: true });
+      await program("standins/quarn/main.ts", "resources/bin/quarn", [], {
+        banner: "#!/usr/bin/env node",
+      });
+      chmodSync("resources/bin/quarn", 0o755);
+      // The file has no ending that would tell Node its kind.
+      writeFileSync("resources/bin/package.json", '{ "type": "commonjs" }\n');
+    },
+  },
+};
+
+/** Tells one state of the sources from another by names, sizes and times, without reading them. */
+function fingerprint(paths: string[]): string {
+  const hash = createHash("sha256");
+  const visit = (path: string) => {
+    const stat = statSync(path, { throwIfNoEntry: false });
+    if (stat?.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
+    else if (stat && !path.endsWith(".test.ts"))
+      hash.update(`${path}|${stat.size}|${stat.mtimeMs}\n`);
+  };
+  for (const path of paths) visit(path);
+  return hash.digest("hex");
+}
+
+/** Builds what has changed since it was last built, or everything that is named. */
+export async function build(names = Object.keys(TARGETS), always = false): Promise<void> {
+  await Promise.all(
+    names.map(async (name) => {
+      const target = TARGETS[name];
+      if (!target) throw new Error(`There is nothing named "${name}" to build.`);
+      const stamp = `build/stamps/${name}`;
+      const now = fingerprint([...COMMON, ...target.from]);
+      const before = existsSync(stamp) ? readFileSync(stamp, "utf8") : "";
+      if (!always && before === now && existsSync(target.makes)) return;
+      mkdirSync(dirname(target.makes), { recursive: true });
+      rmSync(stamp, { force: true });
+      await target.build();
+      mkdirSync("build/stamps", { recursive: true });
+      writeFileSync(stamp, now);
+    }),
+  );
+}
