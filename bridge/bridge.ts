@@ -1,0 +1,134 @@
+import type { MessageName, RequestName } from "./channels";
+import type { EventName, EventProperties } from "./events";
+import type {
+  AnalyticsChoice,
+  Bytes,
+  CacheUse,
+  ComputerFacts,
+  Copies,
+  ExtensionState,
+  FolderListing,
+  FoundQuarn,
+  MenuItem,
+  OnboardingRecord,
+  OnshapeLogin,
+  OnshapeQueueSnapshot,
+  Place,
+  SavedBlob,
+  ScadResult,
+  UpdateState,
+  UploadResult,
+} from "./records";
+
+type Subscription<Args extends unknown[] = []> = (listener: (...args: Args) => void) => () => void;
+
+/** Everything a page may ask of the shell. All that crosses it is plain data. */
+export interface Bridge {
+  info(): Promise<ComputerFacts>;
+
+  // The quarn this computer uses
+  findQuarns(): Promise<FoundQuarn[]>;
+  /** Answers why it could not join, in a sentence, or an empty text. */
+  joinQuarn(address: string, code: string): Promise<string>;
+  useThisComputer(): Promise<void>;
+  accountServer(): Promise<string>;
+  signInToAccount(server: string): Promise<void>;
+  signOutOfAccount(): Promise<void>;
+
+  // Windows
+  /** A route that begins with "/", or a command that begins with ":". */
+  openWindow(route?: string): void;
+  closeWindow(): void;
+  hidePanel(): void;
+  fitPanel(height: number): void;
+  onNavigate: Subscription<[text: string]>;
+  onShown: Subscription;
+  quit(): void;
+  notify(title: string, body: string): void;
+  /** Answers the chosen item's id, or an empty text. */
+  popUpMenu(items: MenuItem[]): Promise<string>;
+  copyText(text: string): void;
+  /** Opens an https address in the default browser. */
+  openExternal(address: string): void;
+
+  // Files of this computer
+  pickFolder(): Promise<string | undefined>;
+  pickFiles(kind?: "project"): Promise<string[]>;
+  places(): Promise<Place[]>;
+  listFolder(path: string): Promise<FolderListing>;
+  partBytes(path: string): Promise<Bytes>;
+  sendPart(path: string): Promise<UploadResult>;
+  sendFile(path: string): Promise<UploadResult>;
+  renderScad(path: string): Promise<ScadResult>;
+  /** Files opened from outside; each is answered once. */
+  takeOpened(): Promise<string[]>;
+  onOpened: Subscription;
+  pathForFile(file: File): string;
+  /** Shows a file in the file manager, when `device` is this computer. */
+  reveal(device: string, path: string): void;
+  /** Answers where it was saved, or an empty text when the person cancelled. */
+  saveFile(name: string, content: string): Promise<string>;
+  saveBlob(sha256: string, name: string): Promise<SavedBlob>;
+  blobCache(): Promise<CacheUse>;
+  copies(): Promise<Copies>;
+  /** Without bytes: the kept copy is still current. */
+  keepCopy(owner: string, key: string, bytes?: Uint8Array): void;
+  engine(): Promise<Bytes>;
+  timing(what: string, ms: number): void;
+
+  // Onshape
+  onshapeLogin(): Promise<OnshapeLogin>;
+  onOnshapeLogin: Subscription<[login: OnshapeLogin]>;
+  onshapeQueue(): Promise<OnshapeQueueSnapshot>;
+  onOnshapeQueue: Subscription<[queue: OnshapeQueueSnapshot]>;
+  signInToOnshape(): void;
+  keepOnshapeSignIn(): void;
+  signOutOfOnshape(): Promise<void>;
+
+  // Bambu Connect and the set-up walk-through
+  hasBambuConnect(): Promise<boolean>;
+  /** Answers why the job was not handed over, or an empty text. */
+  handOff(jobId: string): Promise<string>;
+  onboarding(): Promise<OnboardingRecord | undefined>;
+  setOnboarding(record: OnboardingRecord): void;
+  onOnboarding: Subscription<[record: OnboardingRecord]>;
+
+  // The browser extension
+  extension(): Promise<ExtensionState>;
+  checkExtension(): Promise<ExtensionState>;
+  showExtensionFolder(): void;
+
+  // Updates and analytics
+  updates(): Promise<UpdateState>;
+  onUpdates: Subscription<[state: UpdateState]>;
+  checkForUpdates(): void;
+  installUpdate(): void;
+  updateQuarn(): Promise<void>;
+  analytics(): Promise<AnalyticsChoice>;
+  setAnalytics(share: boolean): void;
+  onAnalytics: Subscription<[choice: AnalyticsChoice]>;
+  track(event: EventName, properties?: EventProperties): void;
+}
+
+/** What each push message carries. */
+export interface Pushes {
+  navigate: [text: string];
+  shown: [];
+  opened: [];
+  onshapeLoginChanged: [login: OnshapeLogin];
+  onshapeQueueChanged: [queue: OnshapeQueueSnapshot];
+  onboardingChanged: [record: OnboardingRecord];
+  updatesChanged: [state: UpdateState];
+  analyticsChanged: [choice: AnalyticsChoice];
+}
+
+/** The members that travel on a channel, as a page calls them. */
+export type Requests = Pick<Bridge, RequestName>;
+export type Messages = Pick<Bridge, MessageName>;
+
+declare global {
+  interface Window {
+    /** Put into every page by the shell. */
+    quarn: Bridge;
+  }
+}

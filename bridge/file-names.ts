@@ -1,0 +1,13 @@
+/** Which files are parts, and which can be opened: told by the end of a name or a path. */
+export const PART_EXTENSIONS = ["stl", "obj", "3mf", "step", "stp", "amf", "glb", "gltf", "fbx"];
+
+/** The same kinds, as a person reads them. */
+export const PART_KINDS = "STL, OBJ, 3MF, STEP, AMF, glTF and FBX";
+
+const PART = new RegExp(`\\.(${PART_EXTENSIONS.join("|")})$`, "i");
+const SLICED = /\.gcode\.3mf$/i;
+
+export const isPartFile = (name: string) => PART.test(name) && !SLICED.test(name);
+export const isZipFile = (name: string) => /\.zip$/i.test(name);
+export const isScadFile = (name: string) => /\.scad$/i.test(name);
+export const isOpenable = (name: string) => isPartFile(name) || isZipFile(name) || isScadFile(name);
