@@ -15,6 +15,12 @@ export function remember(key: string, text: string): void {
   } catch {}
 }
 
+export function forget(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {}
+}
+
 /** The JSON kept under a key, or undefined where there is none that can be read. */
 export function recallJson(key: string): unknown {
   try {

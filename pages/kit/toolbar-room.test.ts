@@ -1,0 +1,9 @@
+import { expect, test } from "vitest";
+import { statusRoom } from "./toolbar-room";
+
+test("the status strip gets what the other parts and the shortest title leave", () => {
+  const fixed = [28, 200, 1, 150];
+  expect(statusRoom(900, fixed)).toBe(309);
+  expect(statusRoom(900.7, fixed)).toBe(309);
+  expect(statusRoom(500, fixed)).toBe(0);
+});
