@@ -4,7 +4,7 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   root: "pages",
   base: "./",
-  plugins: [svelte()],
+  plugins: [svelte({ configFile: `${import.meta.dirname}/svelte.config.js` })],
   build: {
     outDir: "../build/pages",
     emptyOutDir: true,
