@@ -22,7 +22,7 @@ export interface Surroundings {
 }
 
 const systemClock: Clock = {
-  now: Date.now,
+  now: () => Date.now(),
   setTimeout: (run, ms) => setTimeout(run, ms),
   setInterval: (run, ms) => setInterval(run, ms),
   clear: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),

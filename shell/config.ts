@@ -1,0 +1,168 @@
+import { mkdirSync, watch } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { hostname } from "node:os";
+import { safeStorage } from "electron";
+import { inTurn, jsonText, PRIVATE, replaceFile, replaceNow } from "./files";
+import { userFile } from "./installation";
+import { clock, surroundings, type Timer } from "./surroundings";
+
+/** Which quarn this computer uses, and how. */
+export interface Config {
+  /** Signed in to the account service. */
+  readonly account?: boolean;
+  /** This computer runs the quarn itself. */
+  readonly hosting: boolean;
+  /** The address calls are sent to; empty when none. */
+  readonly server: string;
+  /** Always in the clear here; sealed in the file while signed in. */
+  readonly token: string;
+  /** This computer's name, as the quarn knows it. */
+  readonly device: string;
+}
+
+/** How long after an outside edit the file is read, so that several writes count once. */
+const SETTLE_MS = 400;
+const SEALED = "encrypted:";
+
+const defaultDevice = () =>
+  hostname()
+    .replace(/\.local$/, "")
+    .toLowerCase();
+
+let current: Config = { hosting: false, server: "", token: "", device: defaultDevice() };
+let saves = 0;
+
+/** The record in use. It is replaced by every save, never changed: the same object means no save. */
+export const config = (): Config => current;
+
+export const isConfigured = ({ server, token }: Config) => server !== "" && token !== "";
+
+/** In an account the quarn runs elsewhere, whatever the record says beside it. */
+export const isHost = ({ account, hosting }: Config) => hosting && !account;
+
+/** Whether both point to the same quarn in the same way. */
+export const sameQuarn = (a: Config, b: Config) =>
+  !a.account === !b.account &&
+  a.hosting === b.hosting &&
+  a.server === b.server &&
+  a.token === b.token;
+
+export async function loadConfig(): Promise<Config> {
+  const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
+  const found = readConfig(text, current.device);
+  if (found) current = decodeConfig(found);
+  return current;
+}
+
+/**
+ * Writes the next record and puts it in use; when that fails the old one stays. The next record may
+ * depend on the one in use when its turn comes: giving that one back saves nothing.
+ */
+export async function saveConfig(next: Config | ((now: Config) => Config)): Promise<void> {
+  saves++;
+  try {
+    await inTurn(async () => {
+      const record = typeof next === "function" ? next(current) : next;
+      if (record === current) return;
+      await replaceNow(userFile("config.json"), jsonText(encodeConfig(record)), PRIVATE);
+      current = record;
+    });
+  } finally {
+    saves--;
+  }
+}
+
+/** Reads a settings text, which may have been written by hand; nothing when it is no JSON object. */
+export function readConfig(text: string, device: string): Config | undefined {
+  let found: unknown;
+  try {
+    found = JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+  if (typeof found !== "object" || found === null || Array.isArray(found)) return undefined;
+
+  const record = found as Record<keyof Config, unknown>;
+  const words = (value: unknown) => (typeof value === "string" ? value : "");
+  const server = words(record.server);
+  const token = words(record.token);
+  return {
+    ...(record.account === true && { account: true }),
+    hosting: typeof record.hosting === "boolean" ? record.hosting : !(server && token),
+    server,
+    token,
+    device: words(record.device) || device,
+  };
+}
+
+/** Seals an account's token for the file. */
+export function encodeConfig(record: Config): Config {
+  if (!record.account || !record.token) return record;
+  if (!canSeal()) {
+    throw new Error("Secure credential storage is unavailable. Sign-in was not saved.");
+  }
+  const sealed = safeStorage.encryptString(record.token).toString("base64");
+  return { ...record, token: SEALED + sealed };
+}
+
+/** Opens a sealed token; one that no longer opens counts as none. */
+export function decodeConfig(record: Config): Config {
+  if (!record.account || !record.token.startsWith(SEALED)) return record;
+  try {
+    const sealed = Buffer.from(record.token.slice(SEALED.length), "base64");
+    return { ...record, token: safeStorage.decryptString(sealed) };
+  } catch {
+    return { ...record, token: "" };
+  }
+}
+
+/** Whether the system really keeps secrets: without a keyring, Linux only hides them from a glance. */
+export function canSeal(): boolean {
+  if (!safeStorage.isEncryptionAvailable()) return false;
+  return (
+    surroundings.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text"
+  );
+}
+
+/** Takes up changes that someone else makes to the file. */
+export function followConfig(changed: (next: Config, previous: Config) => void) {
+  let settling: Timer | undefined;
+  const touched = (_event: string, name: string | null) => {
+    if (name !== null && name !== "config.json") return;
+    clock.clear(settling);
+    settling = clock.setTimeout(() => void take(changed), SETTLE_MS);
+  };
+  try {
+    mkdirSync(userFile(), { recursive: true });
+    watch(userFile(), touched).on("error", () => {});
+  } catch {
+    // Then such changes are seen at the next start.
+  }
+}
+
+async function take(changed: (next: Config, previous: Config) => void) {
+  const previous = current;
+  const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
+  // The change is our own, or our own will overwrite it.
+  if (saves > 0 || current !== previous) return;
+  const found = readConfig(text, previous.device);
+  const next = found && decodeConfig(found);
+  if (!next || sameQuarn(next, previous)) return;
+  current = next;
+  changed(next, previous);
+}
+
+/** Keeps the record in use before an account takes its place. */
+export async function saveLocalProfile() {
+  if (current.account) return;
+  await replaceFile(userFile("local-profile.json"), JSON.stringify(current), PRIVATE);
+}
+
+/** Brings back the record kept before the account, or an empty one. */
+export async function restoreLocalProfile(): Promise<Config> {
+  const text = await readFile(userFile("local-profile.json"), "utf8").catch(() => "");
+  const { device } = current;
+  const kept = readConfig(text, device) ?? { hosting: false, server: "", token: "", device };
+  await saveConfig({ ...kept, account: false });
+  return current;
+}

@@ -1,0 +1,48 @@
+import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { dirname } from "node:path";
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Runs a change of files once every earlier one has ended, well or not. */
+export function inTurn<T>(change: () => Promise<T>): Promise<T> {
+  const turn = last.then(change);
+  last = turn.catch(() => {});
+  return turn;
+}
+
+/** Only its owner may read the file. */
+export const PRIVATE = 0o600;
+
+/**
+ * Writes a file as a whole, in its turn: whoever reads it finds the old content or the new one,
+ * never a part. Its folder is made if missing.
+ */
+export const replaceFile = (path: string, content: string | Uint8Array, mode?: number) =>
+  inTurn(() => replaceNow(path, content, mode));
+
+/** The same for a caller that already has its turn, or whose file nobody else writes. */
+export async function replaceNow(path: string, content: string | Uint8Array, mode?: number) {
+  const unfinished = `${path}.tmp`;
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await writeFile(unfinished, content, { mode });
+    // One left over from an earlier run may have had another mode.
+    if (mode !== undefined) await chmod(unfinished, mode);
+    await rename(unfinished, path);
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** What a JSON file holds; nothing when it is missing or broken. */
+export async function readJson(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+/** The way the application's own JSON files are written. */
+export const jsonText = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
