@@ -1,0 +1,242 @@
+import { createHash } from "node:crypto";
+import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { join } from "node:path";
+import { driveHeader, driveName } from "../bridge/drive-name";
+import type { Bytes, CacheUse } from "../bridge/records";
+import { config, isHost } from "./config";
+import { replaceNow } from "./files";
+import { serverFetch } from "./forwarding/server-fetch";
+import { userFile } from "./installation";
+import { quarnKey } from "./quarn-key";
+import { clock } from "./surroundings";
+
+const MIB = 1024 * 1024;
+const DAY = 24 * 60 * 60 * 1000;
+export const CACHE_LIMIT = 1024 * MIB;
+export const CACHE_MAX_AGE = 30 * DAY;
+const MAINTAIN_EVERY = 10 * 60 * 1000;
+
+/** A file lies on a drive that is not connected. */
+export class Away extends Error {
+  constructor(readonly drive: string) {
+    super(`On ${drive}, which is not connected`);
+  }
+}
+
+/** Files by hash, the least recently used first. */
+export class Recent {
+  readonly #files = new Map<string, Bytes>();
+  #total = 0;
+
+  constructor(
+    readonly limit = 64 * MIB,
+    readonly largest = 8 * MIB,
+  ) {}
+
+  get(sha: string): Bytes | undefined {
+    const bytes = this.#files.get(sha);
+    if (bytes) {
+      this.#files.delete(sha);
+      this.#files.set(sha, bytes);
+    }
+    return bytes;
+  }
+
+  put(sha: string, bytes: Bytes) {
+    if (bytes.length > this.largest || this.#files.has(sha)) return;
+    this.#files.set(sha, bytes);
+    this.#total += bytes.length;
+    for (const [oldest, { length }] of this.#files) {
+      if (this.#total <= this.limit) break;
+      this.#files.delete(oldest);
+      this.#total -= length;
+    }
+  }
+}
+
+const recent = new Recent();
+const fetching = new Map<string, Promise<Bytes>>();
+let maintained = 0;
+
+/** The disk folder of the current quarn. */
+export const blobDir = () => userFile("blobs", quarnKey(config()));
+
+const fileOf = (folder: string, sha: string) => join(folder, sha.slice(0, 2), sha);
+
+/** Where the folder holds the file, if it does. */
+export async function cachedPath(folder: string, sha: string): Promise<string | undefined> {
+  const path = fileOf(folder, sha);
+  const found = await stat(path).catch(() => undefined);
+  return found?.isFile() ? path : undefined;
+}
+
+export async function cachedBlob(sha: string): Promise<Response> {
+  maintain();
+  const kept = isHost(config()) ? recent.get(sha) : await readKept(fileOf(blobDir(), sha));
+  return new Response(kept ?? (await fetchOnce(sha)), {
+    headers: {
+      "Content-Type": "application/octet-stream",
+      "Cache-Control": "private, max-age=31536000, immutable",
+    },
+  });
+}
+
+async function readKept(path: string): Promise<Bytes | undefined> {
+  const bytes = await readFile(path).catch(() => undefined);
+  if (bytes) {
+    const now = clock.now() / 1000;
+    utimes(path, now, now).catch(() => {});
+  }
+  return bytes as Bytes | undefined;
+}
+
+/** However many ask for a missing file at once, the server is asked for it once. */
+function fetchOnce(sha: string): Promise<Bytes> {
+  const key = fileOf(blobDir(), sha);
+  let bytes = fetching.get(key);
+  if (!bytes) {
+    bytes = fetchBlob(sha).finally(() => fetching.delete(key));
+    fetching.set(key, bytes);
+  }
+  return bytes;
+}
+
+export async function fetchBlob(sha: string): Promise<Bytes> {
+  const folder = blobDir();
+  const settings = config();
+  const name = `file ${sha.slice(0, 8)}`;
+  const answer = await serverFetch(`/blobs/${sha}`);
+  if (!answer.ok) {
+    answer.body?.cancel().catch(() => {});
+    throw awayFrom(answer) ?? new Error(`${name}: ${answer.status}`);
+  }
+  const hash = createHash("sha256");
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of answer.body ?? []) {
+    hash.update(chunk);
+    chunks.push(chunk);
+  }
+  if (hash.digest("hex") !== sha) throw new Error(`${name} did not arrive whole`);
+  const bytes = Buffer.concat(chunks);
+  if (config() !== settings) throw new Error("The account changed while fetching this file.");
+
+  if (isHost(settings)) recent.put(sha, bytes);
+  // With a full disk the file is still good to look at.
+  else await replaceNow(fileOf(folder, sha), bytes).catch(() => {});
+  return bytes;
+}
+
+/** The failure that an answer stands for when its file lies on a drive that is not connected. */
+export function awayFrom(answer: Response): Away | undefined {
+  const drive = answer.status === 503 && answer.headers.get("X-Quarn-Away");
+  return drive ? new Away(driveName(drive)) : undefined;
+}
+
+interface Kept {
+  path: string;
+  size: number;
+  /** When it was last used. */
+  used: number;
+}
+
+async function list(folder: string): Promise<Kept[]> {
+  const subfolders = await readdir(folder).catch(() => []);
+  const lists = await Promise.all(
+    subfolders.map(async (subfolder) => {
+      const names = await readdir(join(folder, subfolder)).catch(() => []);
+      return Promise.all(
+        names
+          .filter((name) => name.length === 64)
+          .map(async (name) => {
+            const path = join(folder, subfolder, name);
+            const found = await stat(path).catch(() => undefined);
+            return found?.isFile() ? [{ path, size: found.size, used: found.mtimeMs }] : [];
+          }),
+      );
+    }),
+  );
+  return lists.flat(2);
+}
+
+export async function blobCacheUse(): Promise<CacheUse> {
+  const files = await list(blobDir());
+  return { bytes: files.reduce((sum, { size }) => sum + size, 0), files: files.length };
+}
+
+/** What has to go: everything unused for too long, then the least recently used over the limit. */
+export function stale(files: Kept[], now: number): Kept[] {
+  const old = files.filter(({ used }) => now - used > CACHE_MAX_AGE);
+  const others = files
+    .filter(({ used }) => now - used <= CACHE_MAX_AGE)
+    .sort((a, b) => a.used - b.used);
+  let over = others.reduce((sum, { size }) => sum + size, 0) - CACHE_LIMIT;
+  const least = others.filter(({ size }) => {
+    if (over <= 0) return false;
+    over -= size;
+    return true;
+  });
+  return [...old, ...least];
+}
+
+async function trim(folder: string) {
+  const files = stale(await list(folder), clock.now());
+  await Promise.all(files.map(({ path }) => rm(path, { force: true })));
+}
+
+function maintain() {
+  const now = clock.now();
+  if (now - maintained < MAINTAIN_EVERY) return;
+  maintained = now;
+  const folder = blobDir();
+  // A hosting computer has the files themselves.
+  const work = isHost(config()) ? rm(folder, { recursive: true, force: true }) : trim(folder);
+  work.catch(() => {});
+}
+
+export const wantsPicture = ({ headers }: Request) =>
+  headers.get("Sec-Fetch-Dest") === "image" || !!headers.get("Accept")?.startsWith("image/");
+
+export function away(drive: string, picture: boolean): Response {
+  const headers = { "X-Quarn-Away": driveHeader(drive), "Cache-Control": "no-store" };
+  return picture
+    ? new Response(awayPicture(drive), { headers: { ...headers, "Content-Type": "image/svg+xml" } })
+    : new Response(new Away(drive).message, {
+        status: 503,
+        headers: { ...headers, "Content-Type": "text/plain;charset=utf-8" },
+      });
+}
+
+export function awayPicture(drive: string): string {
+  const name = drive.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="180" viewBox="0 0 240 180">
+<style>
+  g { fill: none; stroke: rgb(0 0 0 / 0.45); stroke-width: 3; stroke-linecap: round }
+  circle, text { fill: rgb(0 0 0 / 0.45); stroke: none }
+  text { font-family: system-ui, sans-serif; text-anchor: middle }
+  @media (prefers-color-scheme: dark) {
+    g { stroke: rgb(255 255 255 / 0.55) }
+    circle, text { fill: rgb(255 255 255 / 0.55) }
+  }
+</style>
+<g>
+  <rect x="80" y="56" width="80" height="36" rx="8"/>
+  <circle cx="145" cy="74" r="3"/>
+  <path d="M88 104 152 44"/>
+</g>
+<text x="120" y="130" font-size="13">On ${name}</text>
+<text x="120" y="148" font-size="11">not connected</text>
+</svg>`;
+}
+
+/** Opens a file to be sent while it is read. */
+export type Opened = () => ReadableStream<Uint8Array>;
+
+export async function putBlob(sha: string, name: string, body: Bytes | Opened): Promise<void> {
+  const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
+    method: "PUT",
+    headers: { "Content-Type": "application/octet-stream" },
+    body: typeof body === "function" ? body() : body,
+  });
+  const text = await answer.text();
+  if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
+}

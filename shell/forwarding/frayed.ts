@@ -1,0 +1,165 @@
+import { config } from "../config";
+
+/**
+ * Errors made on the way between a caller and the server: protocol answers of our own that a
+ * protocol client reads like the server's, told apart by their headers.
+ */
+
+export const BRIDGE = "the app's bridge for the command line";
+export const PROXY = "the proxy between quarn and the account server";
+export const ACCOUNT = "the account server";
+export const STANDALONE = "the quarn server";
+
+/** The server's name in messages, as this computer reaches it now. */
+export const serverHop = () => (config().account ? ACCOUNT : STANDALONE);
+
+const STREAM_TYPE = "application/connect+";
+const PROTOCOL_TYPES = ["application/json", "application/proto", STREAM_TYPE];
+
+export const isStream = (type: string) => type.startsWith(STREAM_TYPE);
+
+/** How the caller must be answered. */
+export interface Caller {
+  /** The content type of its request. */
+  type?: string;
+  stream?: boolean;
+  /** The server's name, where the server is what failed. */
+  hop?: string;
+}
+
+interface Told extends Caller {
+  code?: "unavailable" | "unauthenticated" | "permission_denied";
+  /** Trying again may help. */
+  mendable?: boolean;
+}
+
+export function frayed(hop: string, what: string, told: Told = {}): Response {
+  const { stream, type, code = "unavailable", mendable } = told;
+  const error = { code, message: `${hop.charAt(0).toUpperCase()}${hop.slice(1)} ${what}` };
+  const headers = new Headers({ "X-Quarn-Frayed": hop });
+  if (mendable) headers.set("X-Quarn-Mendable", "1");
+  if (stream) {
+    headers.set("Content-Type", type || `${STREAM_TYPE}proto`);
+    return new Response(endOfStream({ error }), { status: 200, headers });
+  }
+  headers.set("Content-Type", "application/json");
+  return new Response(JSON.stringify(error), { status: 503, headers });
+}
+
+function endOfStream(message: object): Uint8Array<ArrayBuffer> {
+  const text = new TextEncoder().encode(JSON.stringify(message));
+  const frame = new Uint8Array(5 + text.length);
+  frame[0] = 2;
+  new DataView(frame.buffer).setUint32(1, text.length);
+  frame.set(text, 5);
+  return frame;
+}
+
+interface Reason {
+  why: string;
+  mendable: boolean;
+}
+
+const REFUSED = { why: "connection refused", mendable: false };
+const DROPPED = { why: "the connection dropped", mendable: true };
+const TIMED_OUT = { why: "timed out", mendable: true };
+const OFFLINE = { why: "this computer is offline", mendable: true };
+const NO_HOST = { why: "no such host", mendable: false };
+
+/** By the codes of the system, and of the HTTP client where they begin with "UND". */
+const REASONS: Record<string, Reason> = {
+  ECONNREFUSED: REFUSED,
+  ECONNRESET: DROPPED,
+  ECONNABORTED: DROPPED,
+  EPIPE: DROPPED,
+  UND_ERR_SOCKET: DROPPED,
+  ETIMEDOUT: TIMED_OUT,
+  UND_ERR_CONNECT_TIMEOUT: TIMED_OUT,
+  UND_ERR_HEADERS_TIMEOUT: TIMED_OUT,
+  UND_ERR_BODY_TIMEOUT: TIMED_OUT,
+  ENETUNREACH: OFFLINE,
+  ENETDOWN: OFFLINE,
+  ENETRESET: OFFLINE,
+  // The name server cannot be asked, while a wrong name gives ENOTFOUND.
+  EAI_AGAIN: OFFLINE,
+  ENOTFOUND: NO_HOST,
+};
+
+/** The HTTP client says "fetch failed" for everything and keeps what happened as the cause. */
+function networkFailure(failure: unknown): (Error & { code: string }) | undefined {
+  const cause = failure instanceof TypeError ? failure.cause : undefined;
+  return cause instanceof Error && "code" in cause && typeof cause.code === "string"
+    ? (cause as Error & { code: string })
+    : undefined;
+}
+
+const messageOf = (failure: unknown) =>
+  failure instanceof Error ? failure.message : String(failure);
+
+export function reason(failure: unknown): Reason {
+  const cause = networkFailure(failure);
+  return (
+    (cause && REASONS[cause.code]) ?? {
+      why: messageOf(cause ?? failure) || (cause?.code ?? "unknown"),
+      mendable: false,
+    }
+  );
+}
+
+export function unreachable(failure: unknown, caller: Caller = {}): Response {
+  const { why, mendable } = reason(failure);
+  const what = `cannot be reached from this computer (${why})`;
+  return frayed(caller.hop ?? ACCOUNT, what, { ...caller, mendable });
+}
+
+/** A call that was not passed on; `hop` is who gave up when the network is not to blame. */
+export function failed(failure: unknown, hop: string, caller: Caller = {}): Response {
+  return networkFailure(failure)
+    ? unreachable(failure, caller)
+    : frayed(hop, `failed to pass the call on: ${messageOf(failure)}`, caller);
+}
+
+const between = (low: number, status: number, high: number) => low <= status && status <= high;
+
+/** The answer itself when it is the server's own, else an error that tells who answered instead. */
+export function described(answer: Response, caller: Caller = {}): Response {
+  const { status, headers } = answer;
+  const type = headers.get("Content-Type") ?? "";
+  const denied = status === 401 || status === 403;
+  if (PROTOCOL_TYPES.some((known) => type.startsWith(known)) || !(denied || status >= 500))
+    return answer;
+
+  // Unread, it would hold its connection.
+  answer.body?.cancel().catch(() => {});
+  const hop = caller.hop ?? ACCOUNT;
+  if (denied) {
+    const code = status === 401 ? "unauthenticated" : "permission_denied";
+    return frayed(hop, `refused this computer's token (${status})`, { ...caller, code });
+  }
+  const mendable = between(502, status, 504) || between(520, status, 530);
+  if (headers.get("Server")?.toLowerCase() === "cloudflare" || headers.has("CF-Ray"))
+    return frayed(PROXY, cloudflareSays(status), { ...caller, mendable });
+  const length = headers.get("Content-Length");
+  const size = length ? `${length} bytes` : "size not given";
+  const what = `answered ${status} with something that is not quarn's answer (${type || "no type"}, ${size})`;
+  return frayed(hop, what, { ...caller, mendable });
+}
+
+export function cloudflareSays(status: number): string {
+  switch (status) {
+    case 524:
+      return "(Cloudflare) gave up: the account server took more than 100 seconds to answer (524)";
+    case 522:
+    case 504:
+      return `(Cloudflare) could not get an answer from the account server in time (${status})`;
+    case 521:
+    case 523:
+    case 530:
+      return `(Cloudflare) cannot reach the account server: it is down or restarting (${status})`;
+    case 502:
+    case 503:
+      return `(Cloudflare) got no usable answer from the account server: it may be restarting (${status})`;
+    default:
+      return `(Cloudflare) answered ${status}`;
+  }
+}

@@ -1,0 +1,210 @@
+import { once } from "node:events";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { gzipSync } from "node:zlib";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { endStreams, handleScheme } from "./scheme";
+
+const shell = vi.hoisted(() => ({
+  settings: { server: "", token: "", account: false },
+  handle: undefined as unknown as (request: Request) => Promise<Response>,
+}));
+vi.mock("../config", () => ({ config: () => shell.settings, isHost: () => false }));
+vi.mock("electron", () => ({
+  app: { getPath: () => "/nowhere" },
+  protocol: {
+    handle: (_scheme: string, handle: typeof shell.handle) => {
+      shell.handle = handle;
+    },
+  },
+}));
+
+const FILE = `/blobs/${"a".repeat(64)}`;
+const streaming = new Set<string>();
+const asked: IncomingMessage[] = [];
+
+/** What the server does with a path; a stream stays open until somebody ends it. */
+function serve(request: IncomingMessage, response: ServerResponse) {
+  asked.push(request);
+  const path = request.url ?? "";
+  const location = /\?to=(.*)/.exec(path)?.[1];
+  if (location) {
+    response.writeHead(302, { location: decodeURIComponent(location) }).end();
+  } else if (path.includes("Watch")) {
+    const name = String(request.headers["x-name"]);
+    streaming.add(name);
+    response.once("close", () => streaming.delete(name));
+    response.writeHead(200, { "content-type": "application/connect+proto" }).write("first");
+  } else if (path.includes("Packed")) {
+    const headers = { "content-type": "application/proto", "content-encoding": "gzip" };
+    response.writeHead(200, headers).end(gzipSync("unpacked"));
+  } else {
+    request.pipe(response.writeHead(200, { "access-control-allow-origin": "nobody" }));
+  }
+}
+const server = createServer(serve);
+let address = "";
+
+beforeAll(async () => {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  handleScheme();
+});
+beforeEach(() => {
+  asked.length = 0;
+  shell.settings = { server: `${address}/`, token: "secret", account: false };
+});
+afterEach(() => {
+  for (const page of ["window", "panel"]) endStreams(page);
+});
+afterAll(() => {
+  server.close();
+  server.closeAllConnections();
+});
+
+const ask = (path: string, init?: RequestInit) =>
+  shell.handle(new Request(`api://quarn${path}`, { ...init, duplex: "half" } as RequestInit));
+
+const call = (path: string) =>
+  ask(path, { method: "POST", headers: { "Content-Type": "application/proto" }, body: "" });
+
+function watch(name: string, page?: string, signal?: AbortSignal) {
+  const headers = new Headers({ "Content-Type": "application/connect+proto", "X-Name": name });
+  if (page) headers.set("X-Quarn-Page", page);
+  return ask("/quarn.v1.WatchService/Watch", { method: "POST", headers, body: "", signal });
+}
+
+const open = (...names: string[]) =>
+  vi.waitFor(() => expect([...streaming].sort()).toEqual(names), { interval: 5 });
+
+test("a request reaches the server with the token of the settings, its answer any page", async () => {
+  const headers = { Authorization: "Bearer mine", Host: "quarn", "Accept-Encoding": "zstd" };
+  const answer = await ask("/upload?x=1", { method: "PUT", headers, body: "the bytes" });
+  expect(await answer.text()).toBe("the bytes");
+  expect(answer.headers.get("Access-Control-Allow-Origin")).toBe("*");
+  expect(asked[0]?.url).toBe("/upload?x=1");
+  expect(asked[0]?.headers).toMatchObject({
+    authorization: "Bearer secret",
+    host: new URL(address).host,
+  });
+  expect(asked[0]?.headers["accept-encoding"]).not.toContain("zstd");
+});
+
+test("a packed answer arrives unpacked and says so", async () => {
+  const answer = await call("/quarn.v1.QueueService/Packed");
+  expect(await answer.text()).toBe("unpacked");
+  expect(answer.headers.get("Content-Encoding")).toBeNull();
+  expect(answer.headers.get("Content-Length")).toBeNull();
+});
+
+test("a preflight is answered without the server", async () => {
+  const answer = await ask("/quarn.v1.QueueService/ListQueue", { method: "OPTIONS" });
+  expect([answer.status, answer.headers.get("Access-Control-Allow-Headers")]).toEqual([204, "*"]);
+  expect(asked).toEqual([]);
+});
+
+test("a page holds one stream of each path, whatever the other page holds", async () => {
+  const first = await watch("first", "window");
+  await watch("panel's", "panel");
+  await watch("nobody's");
+  await open("first", "nobody's", "panel's");
+
+  const second = await watch("second", "window");
+  await expect(first.text()).rejects.toThrow("the page opened this stream anew");
+  await open("nobody's", "panel's", "second");
+
+  endStreams("window");
+  await expect(second.text()).rejects.toThrow("the page has gone");
+  await open("nobody's", "panel's");
+});
+
+test("fifty reloads leave the server with one stream", async () => {
+  for (let reload = 0; reload < 50; reload++) {
+    endStreams("window");
+    await watch(`reload ${reload}`, "window");
+  }
+  await vi.waitFor(() => expect(streaming).toContain("reload 49"));
+  await vi.waitFor(() =>
+    expect([...streaming].filter((name) => /reload/.test(name))).toHaveLength(1),
+  );
+});
+
+test("the server is told when a page no longer wants a stream", async () => {
+  streaming.clear();
+  const cancelled = new AbortController();
+  const [unread] = await Promise.all([
+    watch("dropped", "window"),
+    watch("cancelled", "panel", cancelled.signal),
+  ]);
+  await open("cancelled", "dropped");
+  await unread.body?.cancel();
+  cancelled.abort();
+  await open();
+});
+
+test.each([
+  ["a file may lie elsewhere", "GET", `${FILE}?to=/elsewhere`, false, ""],
+  [
+    "the account service may not send elsewhere",
+    "GET",
+    `${FILE}?to=/x`,
+    true,
+    "Unexpected server redirect.",
+  ],
+  ["nor may an upload", "PUT", `${FILE}?to=/x`, false, "Unexpected server redirect."],
+  ["nor anything else", "GET", "/camera/1?to=/x", false, "Unexpected server redirect."],
+  [
+    "no user name",
+    "GET",
+    `${FILE}?to=http://me@127.0.0.1/`,
+    false,
+    "Invalid file download address.",
+  ],
+  [
+    "no other scheme",
+    "GET",
+    `${FILE}?to=file:///etc/passwd`,
+    false,
+    "Invalid file download address.",
+  ],
+])("redirects: %s", async (_, method, path, account, refusal) => {
+  const { serverFetch } = await import("./server-fetch");
+  shell.settings.account = account;
+  const answer = serverFetch(path, { method });
+  if (refusal) return expect(answer).rejects.toThrow(refusal);
+  expect((await answer).status).toBe(200);
+  expect(asked.map(({ headers }) => headers.authorization)).toEqual(["Bearer secret", undefined]);
+});
+
+test("without a server a call gets a protocol error, anything else a plain one", async () => {
+  shell.settings = { server: "", token: "", account: false };
+  const refused = await call("/quarn.v1.QueueService/ListQueue");
+  expect([refused.status, await refused.json()]).toEqual([
+    503,
+    {
+      code: "unavailable",
+      message: "The quarn server failed to pass the call on: quarn is not connected to a server",
+    },
+  ]);
+  const picture = await ask("/camera/1?t=1");
+  expect([picture.status, await picture.text()]).toEqual([
+    502,
+    "quarn is not connected to a server",
+  ]);
+});
+
+test("a server that is gone is named, and a lost connection may be tried again", async () => {
+  const gone = createServer((request) => request.socket.destroy());
+  await once(gone.listen(0, "127.0.0.1"), "listening");
+  shell.settings.server = `http://127.0.0.1:${(gone.address() as AddressInfo).port}`;
+  const dropped = await call("/quarn.v1.QueueService/ListQueue");
+  expect(dropped.headers.get("X-Quarn-Mendable")).toBe("1");
+  expect((await dropped.json()).message).toContain("(the connection dropped)");
+
+  await new Promise((closed) => gone.close(closed));
+  const refused = await call("/quarn.v1.QueueService/ListQueue");
+  expect(refused.headers.get("X-Quarn-Mendable")).toBeNull();
+  expect((await refused.json()).message).toBe(
+    "The quarn server cannot be reached from this computer (connection refused)",
+  );
+});

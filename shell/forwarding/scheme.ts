@@ -1,0 +1,114 @@
+import { protocol } from "electron";
+import { Away, away, cachedBlob, wantsPicture } from "../blob-cache";
+import { described, failed, isStream, serverHop } from "./frayed";
+import { serverFetch } from "./server-fetch";
+import { Streams } from "./streams";
+
+const CORS = {
+  "Access-Control-Allow-Origin": "*",
+  "Access-Control-Allow-Headers": "*",
+  "Access-Control-Allow-Methods": "GET, POST, PUT, OPTIONS",
+  "Access-Control-Expose-Headers": "*",
+};
+
+const streams = new Streams();
+
+/** Ends every stream the page has open. */
+export const endStreams = (page: string) => streams.end(page);
+
+/** Only possible before the application is ready. */
+export function registerScheme() {
+  protocol.registerSchemesAsPrivileged([
+    {
+      scheme: "api",
+      privileges: {
+        standard: true,
+        secure: true,
+        supportFetchAPI: true,
+        stream: true,
+        corsEnabled: true,
+      },
+    },
+  ]);
+}
+
+export function handleScheme() {
+  protocol.handle("api", async (request) => open(await answer(request)));
+}
+
+/** The same answer, readable for the pages. */
+function open(answer: Response): Response {
+  const headers = new Headers(answer.headers);
+  for (const [name, value] of Object.entries(CORS)) headers.set(name, value);
+  const { body, status, statusText } = answer;
+  return new Response(body, { status, statusText, headers });
+}
+
+async function answer(request: Request): Promise<Response> {
+  if (request.method === "OPTIONS") return new Response(null, { status: 204 });
+
+  const { pathname, search } = new URL(request.url);
+  const type = request.headers.get("Content-Type") ?? "";
+  const isCall = pathname.startsWith("/quarn.v1.");
+  const caller = { type, stream: isStream(type), hop: serverHop() };
+  try {
+    const sha = request.method === "GET" && /^\/blobs\/([0-9a-f]{64})$/.exec(pathname)?.[1];
+    if (sha) return await file(sha, request);
+
+    const forward = async (signal: AbortSignal) => {
+      const { method, headers, body } = request;
+      const answer = await serverFetch(pathname + search, { method, headers, body, signal });
+      return isCall ? described(answer, caller) : answer;
+    };
+    const page = request.headers.get("X-Quarn-Page");
+    if (!caller.stream || !page) return await forward(request.signal);
+
+    const stream = streams.start(page, pathname, request.signal);
+    try {
+      return whenOver(await forward(stream.signal), stream.done);
+    } catch (failure) {
+      stream.done();
+      throw failure;
+    }
+  } catch (failure) {
+    if (isCall && !request.signal.aborted) return failed(failure, caller.hop, caller);
+    const message = failure instanceof Error ? failure.message : String(failure);
+    return new Response(message, { status: 502, headers: { "Content-Type": "text/plain" } });
+  }
+}
+
+async function file(sha: string, request: Request): Promise<Response> {
+  try {
+    return await cachedBlob(sha);
+  } catch (failure) {
+    if (failure instanceof Away) return away(failure.drive, wantsPicture(request));
+    throw failure;
+  }
+}
+
+/** The same answer, which calls `done` when its body has ended, failed or is no longer wanted. */
+function whenOver(answer: Response, done: () => void): Response {
+  if (!answer.body) {
+    done();
+    return answer;
+  }
+  const reader = answer.body.getReader();
+  const body = new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      try {
+        const next = await reader.read();
+        if (!next.done) return controller.enqueue(next.value);
+        controller.close();
+      } catch (failure) {
+        controller.error(failure);
+      }
+      done();
+    },
+    cancel(why) {
+      done();
+      return reader.cancel(why);
+    },
+  });
+  const { status, statusText, headers } = answer;
+  return new Response(body, { status, statusText, headers });
+}
