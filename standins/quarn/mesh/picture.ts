@@ -1,0 +1,251 @@
+import { crc32, deflateSync } from "node:zlib";
+import { boundsOf, crossOf, joined, type Soup } from "./soup";
+
+export type Drawn = { soup: Soup; color: string };
+
+/** Each pixel is drawn this many times across and down, which smooths the edges. */
+const FINE = 3;
+
+/** Faces meeting at less than this are drawn as one round surface. */
+const ROUND = Math.cos((35 * Math.PI) / 180);
+
+/** More triangles than this are drawn flat: they are too small to tell apart. */
+const MOST_ROUNDED = 150_000;
+
+/** Where the eye stands: to the right, in front and above. */
+const EYE = unit([0.62, -1, 0.78]);
+const RIGHT = unit([-EYE[1], EYE[0], 0]);
+const UP = cross(EYE, RIGHT);
+
+const KEY = unit([0.25, -0.75, 1.1]);
+const FILL = unit([1, 0.2, 0.35]);
+
+type Vector = [number, number, number];
+
+function unit([x, y, z]: Vector): Vector {
+  const length = Math.hypot(x, y, z) || 1;
+  return [x / length, y / length, z / length];
+}
+
+function cross(a: Vector, b: Vector): Vector {
+  return [a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]];
+}
+
+const dot = (a: Vector, x: number, y: number, z: number) => a[0] * x + a[1] * y + a[2] * z;
+
+/** A picture of the parts on a clear ground, as a PNG. */
+export function picture(parts: readonly Drawn[], width = 320, height = 240): Uint8Array {
+  const w = width * FINE;
+  const h = height * FINE;
+  const depth = new Float32Array(w * h).fill(-Infinity);
+  const shade = new Float32Array(w * h * 3);
+  const facing = new Float32Array(w * h * 3);
+  const place = fitted(joined(parts.map((part) => part.soup)), w, h);
+  for (const part of parts) draw(part, place, { w, h, depth, shade, facing });
+  outline({ w, h, depth, shade, facing }, place.scale);
+  return png(width, height, shrink({ w, h, depth, shade, facing }));
+}
+
+type Canvas = {
+  w: number;
+  h: number;
+  depth: Float32Array;
+  shade: Float32Array;
+  facing: Float32Array;
+};
+type Place = { scale: number; x: number; y: number };
+
+function fitted(soup: Soup, w: number, h: number): Place {
+  const seen = new Float32Array(soup.length);
+  for (let i = 0; i < soup.length; i += 3) {
+    const [x, y, z] = [soup[i] as number, soup[i + 1] as number, soup[i + 2] as number];
+    seen[i] = dot(RIGHT, x, y, z);
+    seen[i + 1] = dot(UP, x, y, z);
+  }
+  const { min, max } = boundsOf(seen);
+  const scale = 0.92 * Math.min(w / (max[0] - min[0] || 1), h / (max[1] - min[1] || 1));
+  return {
+    scale,
+    x: w / 2 - (scale * (min[0] + max[0])) / 2,
+    y: h / 2 + (scale * (min[1] + max[1])) / 2,
+  };
+}
+
+function draw({ soup, color }: Drawn, place: Place, canvas: Canvas) {
+  const { w, h, depth, shade, facing } = canvas;
+  const base = linear(color);
+  const normals = normalsOf(soup);
+  const px = [0, 0, 0];
+  const py = [0, 0, 0];
+  const pz = [0, 0, 0];
+  for (let t = 0; t < soup.length; t += 9) {
+    for (let c = 0; c < 3; c++) {
+      const at = t + c * 3;
+      const [x, y, z] = [soup[at] as number, soup[at + 1] as number, soup[at + 2] as number];
+      px[c] = place.x + place.scale * dot(RIGHT, x, y, z);
+      py[c] = place.y - place.scale * dot(UP, x, y, z);
+      pz[c] = dot(EYE, x, y, z);
+    }
+    const [x0, x1, x2] = px as Vector;
+    const [y0, y1, y2] = py as Vector;
+    const [z0, z1, z2] = pz as Vector;
+    const area = (x1 - x0) * (y2 - y0) - (x2 - x0) * (y1 - y0);
+    // On the page y grows downward, so a face turned to the eye runs the other way round.
+    if (area >= 0) continue;
+    const left = Math.max(0, Math.floor(Math.min(x0, x1, x2)));
+    const right = Math.min(w - 1, Math.ceil(Math.max(x0, x1, x2)));
+    const top = Math.max(0, Math.floor(Math.min(y0, y1, y2)));
+    const bottom = Math.min(h - 1, Math.ceil(Math.max(y0, y1, y2)));
+    for (let y = top; y <= bottom; y++) {
+      for (let x = left; x <= right; x++) {
+        const a = ((x1 - x) * (y2 - y) - (x2 - x) * (y1 - y)) / area;
+        const b = ((x2 - x) * (y0 - y) - (x0 - x) * (y2 - y)) / area;
+        const c = 1 - a - b;
+        if (a < -1e-6 || b < -1e-6 || c < -1e-6) continue;
+        const z = a * z0 + b * z1 + c * z2;
+        const at = y * w + x;
+        if (z <= (depth[at] as number)) continue;
+        depth[at] = z;
+        const mixed = (i: number) =>
+          a * (normals[t + i] as number) +
+          b * (normals[t + 3 + i] as number) +
+          c * (normals[t + 6 + i] as number);
+        const n = unit([mixed(0), mixed(1), mixed(2)]);
+        const light =
+          0.3 +
+          0.16 * n[2] +
+          0.62 * Math.max(0, dot(KEY, ...n)) +
+          0.2 * Math.max(0, dot(FILL, ...n));
+        const shine =
+          0.1 *
+          Math.max(0, dot(unit([KEY[0] + EYE[0], KEY[1] + EYE[1], KEY[2] + EYE[2]]), ...n)) ** 40;
+        for (let i = 0; i < 3; i++) {
+          shade[at * 3 + i] = (base[i] as number) * light + shine;
+          facing[at * 3 + i] = n[i] as number;
+        }
+      }
+    }
+  }
+}
+
+/** One normal for each corner: that of its face, rounded with the faces that meet it gently. */
+function normalsOf(soup: Soup): Float32Array {
+  const flat = new Float32Array(soup.length);
+  const n = new Float64Array(3);
+  for (let t = 0; t < soup.length; t += 9) {
+    crossOf(soup, t, n);
+    for (let c = 0; c < 9; c++) flat[t + c] = n[c % 3] as number;
+  }
+  if (soup.length / 9 > MOST_ROUNDED) return flat;
+  const meeting = new Map<string, number[]>();
+  const keys: string[] = [];
+  for (let i = 0; i < soup.length; i += 3) {
+    const key = [soup[i], soup[i + 1], soup[i + 2]]
+      .map((v) => Math.round((v as number) * 500))
+      .join();
+    keys.push(key);
+    const list = meeting.get(key);
+    if (list) list.push(i);
+    else meeting.set(key, [i]);
+  }
+  const round = new Float32Array(soup.length);
+  for (let i = 0; i < soup.length; i += 3) {
+    const own = unit([flat[i] as number, flat[i + 1] as number, flat[i + 2] as number]);
+    for (const at of meeting.get(keys[i / 3] as string) as number[]) {
+      const other: Vector = [flat[at] as number, flat[at + 1] as number, flat[at + 2] as number];
+      if (dot(own, ...other) < ROUND * Math.hypot(...other)) continue;
+      for (let c = 0; c < 3; c++) round[i + c] = (round[i + c] as number) + (other[c] as number);
+    }
+  }
+  return round;
+}
+
+/** Darkens where the surface folds or one thing stands before another. */
+function outline({ w, h, depth, shade, facing }: Canvas, scale: number) {
+  const step = 12 / scale;
+  const dark = new Uint8Array(w * h);
+  for (let y = 0; y < h - 1; y++) {
+    for (let x = 0; x < w - 1; x++) {
+      const at = y * w + x;
+      for (const next of [at + 1, at + w]) {
+        const here = depth[at] as number;
+        const there = depth[next] as number;
+        if (here === -Infinity && there === -Infinity) continue;
+        const folded =
+          (facing[at * 3] as number) * (facing[next * 3] as number) +
+            (facing[at * 3 + 1] as number) * (facing[next * 3 + 1] as number) +
+            (facing[at * 3 + 2] as number) * (facing[next * 3 + 2] as number) <
+          0.75;
+        if (folded || Math.abs(here - there) > step) dark[here > there ? at : next] = 1;
+      }
+    }
+  }
+  for (let at = 0; at < dark.length; at++) {
+    if (!dark[at]) continue;
+    for (let i = 0; i < 3; i++) shade[at * 3 + i] = (shade[at * 3 + i] as number) * 0.62;
+  }
+}
+
+function shrink({ w, h, depth, shade }: Canvas): Uint8Array {
+  const width = w / FINE;
+  const height = h / FINE;
+  const out = new Uint8Array(width * height * 4);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const sum = [0, 0, 0];
+      let covered = 0;
+      for (let i = 0; i < FINE * FINE; i++) {
+        const at = (y * FINE + Math.floor(i / FINE)) * w + x * FINE + (i % FINE);
+        if (depth[at] === -Infinity) continue;
+        covered += 1;
+        for (let c = 0; c < 3; c++) sum[c] = (sum[c] as number) + (shade[at * 3 + c] as number);
+      }
+      if (covered === 0) continue;
+      const to = (y * width + x) * 4;
+      for (let c = 0; c < 3; c++) out[to + c] = encoded((sum[c] as number) / covered);
+      out[to + 3] = Math.round((255 * covered) / (FINE * FINE));
+    }
+  }
+  return out;
+}
+
+function linear(color: string): Vector {
+  const hex = /^#[\da-f]{6}/i.test(color) ? color : "#b4b9c0";
+  return [1, 3, 5].map((at) => {
+    const value = Number.parseInt(hex.slice(at, at + 2), 16) / 255;
+    // Pure black would show no form at all.
+    return 0.02 + 0.98 * (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);
+  }) as Vector;
+}
+
+function encoded(value: number): number {
+  const v = Math.min(1, Math.max(0, value));
+  return Math.round(255 * (v <= 0.0031308 ? v * 12.92 : 1.055 * v ** (1 / 2.4) - 0.055));
+}
+
+/** A PNG of red, green, blue and opacity, a byte each. */
+export function png(width: number, height: number, pixels: Uint8Array): Uint8Array {
+  const rows = new Uint8Array(height * (width * 4 + 1));
+  for (let y = 0; y < height; y++) {
+    rows.set(pixels.subarray(y * width * 4, (y + 1) * width * 4), y * (width * 4 + 1) + 1);
+  }
+  const head = Buffer.alloc(13);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
+  head.set([8, 6, 0, 0, 0], 8);
+  return Buffer.concat([
+    Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
+    chunk("IHDR", head),
+    chunk("IDAT", deflateSync(rows)),
+    chunk("IEND", Buffer.alloc(0)),
+  ]);
+}
+
+function chunk(name: string, data: Uint8Array): Buffer {
+  const body = Buffer.concat([Buffer.from(name, "latin1"), data]);
+  const out = Buffer.alloc(body.length + 8);
+  out.writeUInt32BE(data.length, 0);
+  out.set(body, 4);
+  out.writeUInt32BE(crc32(body), body.length + 4);
+  return out;
+}

@@ -1,0 +1,50 @@
+import { crossOf, type Soup, trianglesIn } from "./soup";
+
+const HEAD = 84;
+const EACH = 50;
+
+export function readStl(bytes: Uint8Array): Soup {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const count = bytes.length >= HEAD ? view.getUint32(80, true) : 0;
+  // Some programs begin binary files with "solid" too, so the length decides.
+  const binary = bytes.length >= HEAD && HEAD + count * EACH <= bytes.length && count > 0;
+  return binary && !isText(bytes) ? readBinary(view, count) : readText(bytes);
+}
+
+function isText(bytes: Uint8Array): boolean {
+  const start = new TextDecoder("latin1").decode(bytes.subarray(0, 1024));
+  return /^\s*solid\b/.test(start) && /\bfacet\b/.test(start);
+}
+
+function readBinary(view: DataView, count: number): Soup {
+  const soup = new Float32Array(count * 9);
+  for (let t = 0; t < count; t++) {
+    const at = HEAD + t * EACH + 12;
+    for (let i = 0; i < 9; i++) soup[t * 9 + i] = view.getFloat32(at + i * 4, true);
+  }
+  return soup;
+}
+
+function readText(bytes: Uint8Array): Soup {
+  const numbers: number[] = [];
+  const text = new TextDecoder().decode(bytes);
+  for (const found of text.matchAll(/\bvertex\s+(\S+)\s+(\S+)\s+(\S+)/g)) {
+    numbers.push(Number(found[1]), Number(found[2]), Number(found[3]));
+  }
+  return new Float32Array(numbers.slice(0, numbers.length - (numbers.length % 9)));
+}
+
+export function writeStl(soup: Soup): Uint8Array {
+  const count = trianglesIn(soup);
+  const bytes = new Uint8Array(HEAD + count * EACH);
+  const view = new DataView(bytes.buffer);
+  view.setUint32(80, count, true);
+  const normal = new Float64Array(3);
+  for (let t = 0; t < count; t++) {
+    const at = HEAD + t * EACH;
+    const length = crossOf(soup, t * 9, normal) || 1;
+    for (let i = 0; i < 3; i++) view.setFloat32(at + i * 4, (normal[i] as number) / length, true);
+    for (let i = 0; i < 9; i++) view.setFloat32(at + 12 + i * 4, soup[t * 9 + i] as number, true);
+  }
+  return bytes;
+}
