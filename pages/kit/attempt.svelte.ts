@@ -1,0 +1,52 @@
+import { refusalText, refuse } from "./refusals";
+
+/** How long an answer may take before its control shows a spinner. */
+export const SPIN_AFTER = 120;
+
+/** Runs what a control does, and tells the control how it stands. One for each control. */
+export class Attempt {
+  #out = $state(0);
+  #slow = $state(false);
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** An answer is still awaited. */
+  get pending(): boolean {
+    return this.#out > 0;
+  }
+
+  /** An answer has been awaited long enough to say so. */
+  get spinning(): boolean {
+    return this.#out > 0 && this.#slow;
+  }
+
+  /** A failure is said at the element `at`, unless that has left the page meanwhile. */
+  run(handler: () => unknown, at?: Element | null): void {
+    const result = handler();
+    if (!thenable(result)) return;
+    if (this.#out === 0) {
+      this.#slow = false;
+      this.#timer = setTimeout(() => {
+        this.#slow = true;
+      }, SPIN_AFTER);
+    }
+    this.#out++;
+    result.then(
+      () => this.#settle(),
+      (failure) => {
+        this.#settle();
+        const text = refusalText(failure);
+        if (text && at?.isConnected) refuse(at, text);
+      },
+    );
+  }
+
+  #settle(): void {
+    if (--this.#out > 0) return;
+    clearTimeout(this.#timer);
+    this.#slow = false;
+  }
+}
+
+export function thenable(value: unknown): value is PromiseLike<unknown> {
+  return typeof (value as PromiseLike<unknown> | null | undefined)?.then === "function";
+}

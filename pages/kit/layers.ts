@@ -1,0 +1,105 @@
+/**
+ * What floats over the page, in the order in which it was opened. Escape and a press outside reach
+ * all of it through here, so that each closes only what it should.
+ */
+export interface Layer {
+  /**
+   * - `refusal`: takes Escape before anything else.
+   * - `menu`: closes on Escape and lets the key go on to the page.
+   * - `popover`: closes on Escape and keeps the key.
+   * - `sheet`: the same, and nothing under its veil can be reached, by press or by Tab.
+   */
+  kind: "refusal" | "menu" | "popover" | "sheet";
+  /** What belongs to it, its trigger included: a press there is not outside. */
+  within: () => readonly (Element | null | undefined)[];
+  close: () => void;
+  /** While true, neither Escape nor a press outside closes it. */
+  paused?: () => boolean;
+  /** The veil of a sheet, with the sheet in it. */
+  veil?: Element;
+}
+
+const open: Layer[] = [];
+
+/** Puts a layer on top of all others, until the function it gives back is called. */
+export function openLayer(layer: Layer): () => void {
+  open.push(layer);
+  return () => {
+    const at = open.indexOf(layer);
+    if (at >= 0) open.splice(at, 1);
+  };
+}
+
+/** The open layers from the topmost down, without those of a page that is kept but not shown. */
+function layers(): Layer[] {
+  const shown = (part: Element | null | undefined) => part?.checkVisibility?.() ?? Boolean(part);
+  return open.filter((layer) => layer.within().some(shown)).reverse();
+}
+
+function consume(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+function pressed({ target }: Event): void {
+  if (!(target instanceof Element)) return;
+  let closed = false;
+  for (const layer of layers()) {
+    if (layer.within().some((part) => part?.contains(target))) return;
+    if (layer.veil) {
+      if (!layer.veil.contains(target)) continue;
+      // A press that closed a menu of the sheet does not close the sheet, with all that was typed.
+      if (!closed) layer.close();
+      return;
+    }
+    if (layer.paused?.()) continue;
+    layer.close();
+    closed = true;
+  }
+}
+
+function refusalFirst(event: KeyboardEvent): void {
+  if (event.key !== "Escape" || event.isComposing) return;
+  const refusal = layers().find((layer) => layer.kind === "refusal");
+  if (!refusal) return;
+  consume(event);
+  refusal.close();
+}
+
+function keyed(event: KeyboardEvent): void {
+  if (event.defaultPrevented || event.isComposing) return;
+  if (event.key === "Tab") keepTab(event);
+  if (event.key !== "Escape") return;
+  const top = layers()[0];
+  if (!top || top.paused?.()) return;
+  if (top.kind !== "menu") consume(event);
+  top.close();
+}
+
+const REACHABLE = "a[href], button, input, select, textarea, [tabindex]";
+
+/** While a sheet is open, Tab goes round in it. */
+function keepTab(event: KeyboardEvent): void {
+  const sheet = layers()
+    .find((layer) => layer.kind === "sheet")
+    ?.within()[0];
+  if (!sheet) return;
+  const stops = [...sheet.querySelectorAll<HTMLElement>(REACHABLE)].filter(
+    (stop) =>
+      stop.tabIndex >= 0 && !stop.matches(":disabled") && (stop.checkVisibility?.() ?? true),
+  );
+  const [first, last] = [stops[0], stops.at(-1)];
+  const focused = document.activeElement;
+  if (sheet.contains(focused) && focused !== (event.shiftKey ? first : last)) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}
+
+// Heard from the start, so before any page's own listeners on the window; a focused field, which is
+// further in, hears its keys first.
+if (typeof window !== "undefined") {
+  addEventListener("pointerdown", pressed, { capture: true });
+  // On the document: a tooltip listens on the window, and goes without taking the key.
+  document.addEventListener("keydown", refusalFirst, { capture: true });
+  addEventListener("keydown", keyed);
+}
