@@ -1,14 +1,4 @@
-/** What the shell knows of the computer this page runs on. */
-export interface ComputerFacts {
-  account?: boolean;
-  server: string;
-  device: string;
-  configured: boolean;
-  hosting: boolean;
-  platform: string;
-  accent: string;
-  version: string;
-}
+import type { ComputerFacts } from "../../bridge/records";
 
 // A page whose shell never answers behaves as on a Mac that is not set up.
 let facts: ComputerFacts = $state.raw({

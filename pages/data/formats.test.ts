@@ -76,12 +76,12 @@ test("an error is shown without what carried it", () => {
 });
 
 test("a problem's reason is its title while it is short", () => {
-  expect(pointOf("Could not slice", " too tall ")).toEqual({ title: "too tall", details: "" });
+  expect(pointOf("Could not slice", " too tall ")).toEqual({ title: "too tall", details: [] });
   expect(pointOf("Could not slice", "too tall", 4)).toEqual({
     title: "Could not slice",
-    details: "too tall",
+    details: ["too tall"],
   });
-  expect(pointOf("Could not slice", "")).toEqual({ title: "Could not slice", details: "" });
+  expect(pointOf("Could not slice", "")).toEqual({ title: "Could not slice", details: [] });
 });
 
 test("counts", () => {

@@ -113,10 +113,10 @@ export function pointOf(
   what: string,
   why: string,
   longest = 80,
-): { title: string; details: string } {
+): { title: string; details: string[] } {
   const reason = why.trim();
-  if (reason !== "" && reason.length <= longest) return { title: reason, details: "" };
-  return { title: what, details: reason };
+  if (reason !== "" && reason.length <= longest) return { title: reason, details: [] };
+  return { title: what, details: reason ? [reason] : [] };
 }
 
 const TRIES = "First Second Third Fourth Fifth Sixth Seventh Eighth Ninth Tenth".split(" ");
