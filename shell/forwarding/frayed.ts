@@ -35,7 +35,7 @@ interface Told extends Caller {
 
 export function frayed(hop: string, what: string, told: Told = {}): Response {
   const { stream, type, code = "unavailable", mendable } = told;
-  const error = { code, message: `${hop.charAt(0).toUpperCase()}${hop.slice(1)} ${what}` };
+  const error = { code, message: sentence(hop, what) };
   const headers = new Headers({ "X-Quarn-Frayed": hop });
   if (mendable) headers.set("X-Quarn-Mendable", "1");
   if (stream) {
@@ -45,6 +45,9 @@ export function frayed(hop: string, what: string, told: Told = {}): Response {
   headers.set("Content-Type", "application/json");
   return new Response(JSON.stringify(error), { status: 503, headers });
 }
+
+const sentence = (hop: string, what: string) =>
+  `${hop.charAt(0).toUpperCase()}${hop.slice(1)} ${what}`;
 
 function endOfStream(message: object): Uint8Array<ArrayBuffer> {
   const text = new TextEncoder().encode(JSON.stringify(message));
@@ -87,13 +90,13 @@ const REASONS: Record<string, Reason> = {
 
 /** The HTTP client says "fetch failed" for everything and keeps what happened as the cause. */
 function networkFailure(failure: unknown): (Error & { code: string }) | undefined {
-  const cause = failure instanceof TypeError ? failure.cause : undefined;
+  const cause = failure instanceof Error ? failure.cause : undefined;
   return cause instanceof Error && "code" in cause && typeof cause.code === "string"
     ? (cause as Error & { code: string })
     : undefined;
 }
 
-const messageOf = (failure: unknown) =>
+export const messageOf = (failure: unknown) =>
   failure instanceof Error ? failure.message : String(failure);
 
 export function reason(failure: unknown): Reason {
@@ -106,10 +109,18 @@ export function reason(failure: unknown): Reason {
   );
 }
 
+const beyondReach = (why: string) => `cannot be reached from this computer (${why})`;
+
+/** The same failure with a message that can be shown; any but a network failure has one already. */
+export function inWords(failure: unknown): unknown {
+  const cause = networkFailure(failure);
+  if (!cause) return failure;
+  return new Error(sentence(serverHop(), beyondReach(reason(failure).why)), { cause });
+}
+
 export function unreachable(failure: unknown, caller: Caller = {}): Response {
   const { why, mendable } = reason(failure);
-  const what = `cannot be reached from this computer (${why})`;
-  return frayed(caller.hop ?? ACCOUNT, what, { ...caller, mendable });
+  return frayed(caller.hop ?? ACCOUNT, beyondReach(why), { ...caller, mendable });
 }
 
 /** A call that was not passed on; `hop` is who gave up when the network is not to blame. */

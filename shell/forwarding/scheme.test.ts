@@ -207,4 +207,8 @@ test("a server that is gone is named, and a lost connection may be tried again",
   expect((await refused.json()).message).toBe(
     "The quarn server cannot be reached from this computer (connection refused)",
   );
+  const picture = await ask("/camera/1?t=1");
+  expect(await picture.text()).toBe(
+    "The quarn server cannot be reached from this computer (connection refused)",
+  );
 });

@@ -1,6 +1,6 @@
 import { protocol } from "electron";
 import { Away, away, cachedBlob, wantsPicture } from "../blob-cache";
-import { described, failed, isStream, serverHop } from "./frayed";
+import { described, failed, isStream, messageOf, serverHop } from "./frayed";
 import { serverFetch } from "./server-fetch";
 import { Streams } from "./streams";
 
@@ -72,8 +72,10 @@ async function answer(request: Request): Promise<Response> {
     }
   } catch (failure) {
     if (isCall && !request.signal.aborted) return failed(failure, caller.hop, caller);
-    const message = failure instanceof Error ? failure.message : String(failure);
-    return new Response(message, { status: 502, headers: { "Content-Type": "text/plain" } });
+    return new Response(messageOf(failure), {
+      status: 502,
+      headers: { "Content-Type": "text/plain" },
+    });
   }
 }
 

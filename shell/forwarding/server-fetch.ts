@@ -1,4 +1,5 @@
 import { config } from "../config";
+import { inWords } from "./frayed";
 
 export interface ServerRequest {
   method?: string;
@@ -47,7 +48,9 @@ export async function serverFetch(path: string, request: ServerRequest = {}): Pr
 
 async function send(address: string, request: ServerRequest): Promise<Response> {
   const init = { ...request, redirect: "manual", duplex: "half" } as RequestInit;
-  const answer = await fetch(address, init);
+  const answer = await fetch(address, init).catch((failure) => {
+    throw inWords(failure);
+  });
   if (!answer.headers.has("Content-Encoding")) return answer;
   // The client has unpacked the body, so both headers speak of bytes that are gone.
   const headers = new Headers(answer.headers);

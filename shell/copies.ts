@@ -1,0 +1,76 @@
+import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { join } from "node:path";
+import type { Copies, KeptCopy } from "../bridge/records";
+import { type Config, config, isConfigured, isHost } from "./config";
+import { inTurn, replaceFile } from "./files";
+import { userFile } from "./installation";
+import { quarnKey } from "./quarn-key";
+import { clock } from "./surroundings";
+
+/** The lists that pages keep on disk, so that they show something before the server answers. */
+
+const SUFFIX = ".pb";
+const LARGEST = 64 * 1024 * 1024;
+const KEY = /^[a-z]+([/-][a-z]+)*$/;
+
+/** Whose copies the pages may use: empty while the computer uses no quarn. */
+export function ownerOf(settings: Config): string {
+  if (isHost(settings)) return "this-computer";
+  return isConfigured(settings) ? quarnKey(settings) : "";
+}
+
+const folderOf = (owner: string) => userFile("copies", owner);
+const fileOf = (owner: string, key: string) =>
+  join(folderOf(owner), key.replaceAll("/", ".") + SUFFIX);
+
+export async function copies(): Promise<Copies> {
+  const owner = ownerOf(config());
+  if (!owner) return { owner, lists: {} };
+  const names = await readdir(folderOf(owner)).catch(() => []);
+  const found = await Promise.all(
+    names
+      .filter((name) => name.endsWith(SUFFIX))
+      .map(async (name): Promise<[string, KeptCopy][]> => {
+        const path = join(folderOf(owner), name);
+        try {
+          const [{ mtimeMs }, bytes] = await Promise.all([stat(path), readFile(path)]);
+          return [[name.slice(0, -SUFFIX.length).replaceAll(".", "/"), { at: mtimeMs, bytes }]];
+        } catch {
+          return [];
+        }
+      }),
+  );
+  return { owner, lists: Object.fromEntries(found.flat()) };
+}
+
+/**
+ * Keeps a copy, or without bytes notes that the kept one is still current. A page that still shows
+ * an earlier quarn writes nothing.
+ */
+export async function keepCopy(owner: unknown, key: unknown, bytes?: unknown): Promise<void> {
+  const current = ownerOf(config());
+  if (!current || owner !== current || typeof key !== "string" || !KEY.test(key)) return;
+  const file = fileOf(current, key);
+  try {
+    if (bytes === undefined || bytes === null) {
+      const now = clock.now() / 1000;
+      await inTurn(() => utimes(file, now, now));
+    } else {
+      const content = viewOf(bytes);
+      if (content && content.length <= LARGEST) await replaceFile(file, content);
+    }
+  } catch {
+    // Then the next start begins without it.
+  }
+}
+
+function viewOf(bytes: unknown): Uint8Array | undefined {
+  if (bytes instanceof ArrayBuffer) return new Uint8Array(bytes);
+  return ArrayBuffer.isView(bytes)
+    ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    : undefined;
+}
+
+/** Deletes all copies of an owner, also those still waiting to be written. */
+export const forgetCopies = (owner: string): Promise<void> =>
+  inTurn(() => rm(folderOf(owner), { recursive: true, force: true }));

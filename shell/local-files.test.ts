@@ -1,0 +1,166 @@
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { BrowserWindow } from "electron";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { cachedBlob } from "./blob-cache";
+import { saveConfig } from "./config";
+import { listFolder, partBytes, sendFile, sendPart } from "./local-files";
+import { saveBlob } from "./save-blob";
+
+const desktop = vi.hoisted(() => ({ folder: "", chosen: "" }));
+vi.mock("electron", () => ({
+  app: { getPath: () => desktop.folder },
+  dialog: {
+    showSaveDialog: async () => ({ canceled: !desktop.chosen, filePath: desktop.chosen }),
+  },
+}));
+
+const shaOf = (text: string) => createHash("sha256").update(text).digest("hex");
+
+/** A quarn's file store. */
+const stored = new Map<string, string>();
+const uploads: string[] = [];
+let away = "";
+const server = createServer(async (request, response) => {
+  const { pathname, searchParams } = new URL(request.url ?? "", "http://quarn");
+  const sha = pathname.slice("/blobs/".length);
+  if (request.method === "PUT") {
+    let body = "";
+    for await (const chunk of request) body += chunk;
+    uploads.push(searchParams.get("name") ?? "");
+    stored.set(sha, body);
+  }
+  if (away) response.writeHead(503, { "x-quarn-away": away });
+  else if (!stored.has(sha)) response.writeHead(404);
+  response.end(request.method === "GET" ? stored.get(sha) : "");
+});
+
+const file = (name: string) => join(desktop.folder, name);
+const joinQuarn = (token: string) => {
+  const { port } = server.address() as AddressInfo;
+  return saveConfig({ hosting: false, server: `http://127.0.0.1:${port}`, token, device: "desk" });
+};
+
+beforeAll(async () => {
+  await once(server.listen(0, "127.0.0.1"), "listening");
+});
+beforeEach(async () => {
+  desktop.folder = mkdtempSync(join(tmpdir(), "quarn-files-"));
+  away = "";
+  uploads.length = 0;
+  stored.clear();
+  await joinQuarn("first");
+  return () => rmSync(desktop.folder, { recursive: true });
+});
+afterAll(() => {
+  server.close();
+});
+
+test("a folder shows its folders by name, then its parts, the newest first", async () => {
+  for (const name of ["b10", "b9", "A2", ".hidden"]) mkdirSync(file(name));
+  symlinkSync(file("b9"), file("c-link"));
+  symlinkSync(file("gone"), file("broken.stl"));
+  for (const name of ["old.stl", "NEW.STEP", "notes.txt", "sliced.gcode.3mf", ".part.stl"])
+    writeFileSync(file(name), "12345");
+  utimesSync(file("old.stl"), 1, 1);
+
+  const { entries, parent } = await listFolder(desktop.folder);
+  expect(parent).toBe(tmpdir());
+  expect(entries.map(({ name }) => name)).toEqual([
+    "A2",
+    "b9",
+    "b10",
+    "c-link",
+    "NEW.STEP",
+    "old.stl",
+  ]);
+  expect(entries.at(-1)).toEqual({
+    name: "old.stl",
+    path: file("old.stl"),
+    folder: false,
+    size: 5,
+    modified: 1000,
+  });
+  expect(await listFolder("/")).toMatchObject({ parent: "", error: "" });
+  expect((await listFolder(file("gone"))).error).toContain("no such file");
+});
+
+test("a file goes to a quarn once, until it changes or the quarn does", async () => {
+  writeFileSync(file("Box & lid.stl"), "a box");
+  const sent = await sendPart(file("Box & lid.stl"));
+  expect(sent).toEqual({
+    name: "Box & lid.stl",
+    sha256: shaOf("a box"),
+    size: 5,
+    path: file("Box & lid.stl"),
+    device: "desk",
+  });
+  expect(await sendPart(file("Box & lid.stl"))).toEqual(sent);
+  expect(uploads).toEqual(["Box & lid.stl"]);
+
+  writeFileSync(file("Box & lid.stl"), "a larger box");
+  await sendPart(file("Box & lid.stl"));
+  await joinQuarn("second");
+  await sendPart(file("Box & lid.stl"));
+  expect(uploads).toHaveLength(3);
+  expect(stored.get(shaOf("a larger box"))).toBe("a larger box");
+});
+
+test("a file of another kind is refused by name", async () => {
+  await expect(partBytes("/x/notes.txt")).rejects.toThrow("notes.txt is not a part quarn takes");
+  await expect(sendPart("/x/all.zip")).rejects.toThrow(
+    "all.zip is not a part quarn takes: it takes STL, OBJ, 3MF, STEP, AMF, glTF and FBX files",
+  );
+  await expect(sendFile("/x/.all.zip")).rejects.toThrow(
+    ".all.zip is not a file quarn opens: it opens STL, OBJ, 3MF, STEP, AMF, glTF and FBX files, zips of them and OpenSCAD files",
+  );
+});
+
+const save = (sha256: string) => saveBlob({} as BrowserWindow, sha256, "Cube.stl");
+
+test("a stored file is saved where the person says, fetched or from the cache", async () => {
+  const cube = shaOf("a cube");
+  stored.set(cube, "a cube");
+  expect(await save(cube)).toEqual({ path: "", error: "" });
+
+  desktop.chosen = file("Cube.stl");
+  expect(await save(cube)).toEqual({ path: desktop.chosen, error: "" });
+  await cachedBlob(cube);
+  stored.clear();
+  desktop.chosen = file("Cube again.stl");
+  expect(await save(cube)).toEqual({ path: desktop.chosen, error: "" });
+  for (const name of ["Cube.stl", "Cube again.stl"])
+    expect(readFileSync(file(name), "utf8")).toBe("a cube");
+});
+
+test("a file that cannot be saved leaves what was there and says why", async () => {
+  const cube = shaOf("a cube");
+  stored.set(cube, "a cu");
+  desktop.chosen = file("Cube.stl");
+  writeFileSync(desktop.chosen, "an earlier cube");
+  const failures = [await save(cube), await save(shaOf("nothing")), await save(cube.toUpperCase())];
+  away = "Backup";
+  failures.push(await save(cube));
+  expect(failures.map(({ error }) => error)).toEqual([
+    "the file did not arrive whole",
+    "could not fetch the file (404)",
+    "that is not a file quarn keeps",
+    "On Backup, which is not connected",
+  ]);
+  expect(readFileSync(desktop.chosen, "utf8")).toBe("an earlier cube");
+  expect(readdirSync(desktop.folder).filter((name) => name.endsWith(".part"))).toEqual([]);
+});

@@ -1,0 +1,133 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { userInfo } from "node:os";
+import { basename, dirname, join } from "node:path";
+import { Readable } from "node:stream";
+import { app } from "electron";
+import { isOpenable, isPartFile, PART_KINDS } from "../bridge/file-names";
+import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../bridge/records";
+import { putBlob } from "./blob-cache";
+import { config } from "./config";
+import { messageOf } from "./forwarding/frayed";
+import { quarnKey } from "./quarn-key";
+import { surroundings } from "./surroundings";
+
+/** The largest part that is handed to a page to be drawn. */
+const MAX_PART = 512 * 1024 * 1024;
+
+const isHidden = (name: string) => name.startsWith(".");
+const isPart = (name: string) => !isHidden(name) && isPartFile(name);
+
+const details = (path: string) => stat(path).catch(() => undefined);
+
+/** The folders where parts are likely to lie, then the drives. */
+export async function places(): Promise<Place[]> {
+  const all: Place[] = [
+    { name: "Downloads", path: app.getPath("downloads"), icon: "arrow.down.to.line" },
+    { name: "Desktop", path: app.getPath("desktop"), icon: "folder" },
+    { name: "Documents", path: app.getPath("documents"), icon: "doc" },
+    { name: "Home", path: app.getPath("home"), icon: "person" },
+    ...(await drives()),
+  ];
+  const found = await Promise.all(
+    all.map(async ({ path }) => (await details(path))?.isDirectory()),
+  );
+  return all.filter((_, index) => found[index]);
+}
+
+async function drives(): Promise<Place[]> {
+  const folders = {
+    darwin: () => ["/Volumes"],
+    linux: () => [join("/media", userInfo().username), "/mnt"],
+  }[surroundings.platform as string];
+  const lists = await Promise.all(
+    (folders?.() ?? []).map(async (folder) => {
+      const names = await readdir(folder).catch(() => []);
+      return names.filter((name) => !isHidden(name)).map((name) => join(folder, name));
+    }),
+  );
+  const paths = lists.flat();
+  // The start-up disk has an entry of its own that leads back to the root.
+  const real = await Promise.all(paths.map((path) => realpath(path).catch(() => "/")));
+  return paths
+    .filter((_, index) => real[index] !== "/")
+    .map((path) => ({ name: basename(path), path, icon: "externaldrive" }));
+}
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare;
+
+/** The folders and parts of a folder. */
+export async function listFolder(path: string): Promise<FolderListing> {
+  const parent = dirname(path);
+  const listing = { path, parent: parent === path ? "" : parent, entries: [], error: "" };
+  try {
+    const names = (await readdir(path)).filter((name) => !isHidden(name));
+    const entries = await Promise.all(names.map((name) => entryOf(path, name)));
+    return { ...listing, entries: entries.filter((entry) => entry !== undefined).sort(inOrder) };
+  } catch (failure) {
+    return { ...listing, error: messageOf(failure) };
+  }
+}
+
+async function entryOf(folder: string, name: string): Promise<FolderEntry | undefined> {
+  const path = join(folder, name);
+  const found = await details(path);
+  const isFolder = found?.isDirectory() ?? false;
+  if (!found || !(isFolder || (found.isFile() && isPart(name)))) return undefined;
+  const size = isFolder ? 0 : found.size;
+  return { name, path, folder: isFolder, size, modified: found.mtimeMs };
+}
+
+/** Folders by name, then files, the newest first. */
+function inOrder(a: FolderEntry, b: FolderEntry): number {
+  if (a.folder !== b.folder) return a.folder ? -1 : 1;
+  return a.folder ? byName(a.name, b.name) : b.modified - a.modified;
+}
+
+export async function partBytes(path: string): Promise<Bytes> {
+  const name = basename(path);
+  if (!isPart(name)) throw new Error(`${name} is not a part quarn takes`);
+  if ((await stat(path)).size > MAX_PART) throw new Error(`${name} is too big to draw`);
+  return readFile(path);
+}
+
+export async function sendPart(path: string): Promise<UploadResult> {
+  const name = basename(path);
+  if (!isPart(name))
+    throw new Error(`${name} is not a part quarn takes: it takes ${PART_KINDS} files`);
+  return upload(path, name, path);
+}
+
+export async function sendFile(path: string): Promise<UploadResult> {
+  const name = basename(path);
+  if (isHidden(name) || !isOpenable(name)) {
+    const kinds = `${PART_KINDS} files, zips of them and OpenSCAD files`;
+    throw new Error(`${name} is not a file quarn opens: it opens ${kinds}`);
+  }
+  return upload(path, name, path);
+}
+
+/** The hashes of files that a quarn was sent in this run, by the quarn and the file's state. */
+const sent = new Map<string, string>();
+
+/** Sends a file under a name of its own; `at` is where the person has it. */
+export async function upload(path: string, name: string, at: string): Promise<UploadResult> {
+  const { size, mtimeMs } = await stat(path);
+  // Asked anew after the hashing, during which this computer may have joined another quarn.
+  const key = () => [quarnKey(config()), size, mtimeMs, path].join(" ");
+  let sha256 = sent.get(key());
+  if (!sha256) {
+    sha256 = await hashOf(path);
+    const receiver = key();
+    await putBlob(sha256, name, () => Readable.toWeb(createReadStream(path)) as ReadableStream);
+    sent.set(receiver, sha256);
+  }
+  return { name, sha256, size, path: at, device: config().device };
+}
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const chunk of createReadStream(path)) hash.update(chunk);
+  return hash.digest("hex");
+}

@@ -1,0 +1,55 @@
+import { copyFile, rename, rm } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { app, type BrowserWindow, dialog } from "electron";
+import type { SavedBlob } from "../bridge/records";
+import { awayFrom, blobDir, cachedPath } from "./blob-cache";
+import { config, isHost } from "./config";
+import { messageOf } from "./forwarding/frayed";
+import { serverFetch } from "./forwarding/server-fetch";
+import { saveBody } from "./save-body";
+
+/** Saves a stored file where the person says, asked over the given window. */
+export async function saveBlob(
+  window: BrowserWindow,
+  sha256: string,
+  name: string,
+): Promise<SavedBlob> {
+  if (!/^[0-9a-f]{64}$/.test(sha256)) return { path: "", error: "that is not a file quarn keeps" };
+
+  const extension = extname(name).slice(1);
+  const options = {
+    defaultPath: join(app.getPath("downloads"), basename(name)),
+    filters: extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : [],
+  };
+  const { canceled, filePath } = await dialog.showSaveDialog(window, options);
+  if (canceled || !filePath) return { path: "", error: "" };
+
+  try {
+    if (!(await copyKept(sha256, filePath))) await fetchTo(sha256, filePath);
+    return { path: filePath, error: "" };
+  } catch (failure) {
+    return { path: "", error: messageOf(failure) };
+  }
+}
+
+/** Whether the file cache had the file and it could be copied. */
+async function copyKept(sha256: string, path: string): Promise<boolean> {
+  const kept = isHost(config()) ? undefined : await cachedPath(blobDir(), sha256);
+  if (!kept) return false;
+  const unfinished = `${path}.part`;
+  try {
+    await copyFile(kept, unfinished);
+    await rename(unfinished, path);
+    return true;
+  } catch {
+    await rm(unfinished, { force: true }).catch(() => {});
+    return false;
+  }
+}
+
+async function fetchTo(sha256: string, path: string) {
+  const answer = await serverFetch(`/blobs/${sha256}`);
+  if (answer.ok && answer.body) return saveBody(answer, sha256, path);
+  answer.body?.cancel().catch(() => {});
+  throw awayFrom(answer) ?? new Error(`could not fetch the file (${answer.status})`);
+}
