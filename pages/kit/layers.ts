@@ -10,31 +10,43 @@ export interface Layer {
    * - `sheet`: the same, and nothing under its veil can be reached, by press or by Tab.
    */
   kind: "refusal" | "menu" | "popover" | "sheet";
-  /** What belongs to it, its trigger included: a press there is not outside. */
-  within: () => readonly (Element | null | undefined)[];
+  panel: HTMLElement;
+  /** What opened it: a press there is not outside. */
+  trigger?: Element | null | undefined;
   close: () => void;
   /** While true, neither Escape nor a press outside closes it. */
   paused?: () => boolean;
-  /** The veil of a sheet, with the sheet in it. */
+  /** What a sheet lies on. */
   veil?: Element;
 }
 
 const open: Layer[] = [];
+let cameFrom: EventTarget | null = null;
 
-/** Puts a layer on top of all others, until the function it gives back is called. */
+/**
+ * Puts a layer on top of all others, until the function it gives back is called. Keyboard focus that
+ * goes with the layer returns to where it was before.
+ */
 export function openLayer(layer: Layer): () => void {
+  const focused = document.activeElement;
+  // A field of the layer may have taken the focus already.
+  const before = layer.panel.contains(focused) ? cameFrom : focused;
   open.push(layer);
   return () => {
-    const at = open.indexOf(layer);
-    if (at >= 0) open.splice(at, 1);
+    open.splice(open.indexOf(layer), 1);
+    const lost =
+      document.activeElement === document.body || layer.panel.contains(document.activeElement);
+    if (lost && before instanceof HTMLElement && before !== document.body)
+      before.focus({ preventScroll: true });
   };
 }
 
 /** The open layers from the topmost down, without those of a page that is kept but not shown. */
 function layers(): Layer[] {
-  const shown = (part: Element | null | undefined) => part?.checkVisibility?.() ?? Boolean(part);
-  return open.filter((layer) => layer.within().some(shown)).reverse();
+  return open.filter((layer) => isShown(layer.panel)).reverse();
 }
+
+const isShown = (element: Element) => element.checkVisibility?.() ?? true;
 
 function consume(event: Event): void {
   event.preventDefault();
@@ -45,10 +57,10 @@ function pressed({ target }: Event): void {
   if (!(target instanceof Element)) return;
   let closed = false;
   for (const layer of layers()) {
-    if (layer.within().some((part) => part?.contains(target))) return;
-    if (layer.veil) {
-      if (!layer.veil.contains(target)) continue;
-      // A press that closed a menu of the sheet does not close the sheet, with all that was typed.
+    if (layer.panel.contains(target) || layer.trigger?.contains(target)) return;
+    if (layer.kind === "sheet") {
+      if (!layer.veil?.contains(target)) continue;
+      // The press that closes a menu of the sheet does not close the sheet, with all that was typed.
       if (!closed) layer.close();
       return;
     }
@@ -70,7 +82,7 @@ function keyed(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   if (event.key === "Tab") keepTab(event);
   if (event.key !== "Escape") return;
-  const top = layers()[0];
+  const [top] = layers();
   if (!top || top.paused?.()) return;
   if (top.kind !== "menu") consume(event);
   top.close();
@@ -80,13 +92,10 @@ const REACHABLE = "a[href], button, input, select, textarea, [tabindex]";
 
 /** While a sheet is open, Tab goes round in it. */
 function keepTab(event: KeyboardEvent): void {
-  const sheet = layers()
-    .find((layer) => layer.kind === "sheet")
-    ?.within()[0];
+  const sheet = layers().find((layer) => layer.kind === "sheet")?.panel;
   if (!sheet) return;
   const stops = [...sheet.querySelectorAll<HTMLElement>(REACHABLE)].filter(
-    (stop) =>
-      stop.tabIndex >= 0 && !stop.matches(":disabled") && (stop.checkVisibility?.() ?? true),
+    (stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && isShown(stop),
   );
   const [first, last] = [stops[0], stops.at(-1)];
   const focused = document.activeElement;
@@ -102,4 +111,7 @@ if (typeof window !== "undefined") {
   // On the document: a tooltip listens on the window, and goes without taking the key.
   document.addEventListener("keydown", refusalFirst, { capture: true });
   addEventListener("keydown", keyed);
+  document.addEventListener("focusin", (event) => {
+    cameFrom = event.relatedTarget;
+  });
 }

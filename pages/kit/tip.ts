@@ -17,7 +17,7 @@ export interface TipWords {
 }
 
 /** What a tooltip says; nothing, or no text, means no tooltip. */
-export type Tip = string | TipWords | null | undefined;
+export type Tip = string | TipWords | false | null | undefined;
 
 export const TIP_DELAY = 300;
 /** Within this time after a tooltip went, the next one shows at once. */
@@ -42,7 +42,7 @@ let wired = false;
  * is named by it too.
  */
 export function tip(value: Tip): Attachment<HTMLElement> {
-  const words = typeof value === "string" ? { text: value } : (value ?? undefined);
+  const words = typeof value === "string" ? { text: value } : value || undefined;
   return (element) => {
     wire();
     let mine = held.get(element);

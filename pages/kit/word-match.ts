@@ -1,0 +1,133 @@
+// Finds typed words in the labels of a list, ranks the finds and says which letters to highlight.
+
+/** A stretch of a text, from the first position up to but not including the second. */
+export type Span = [start: number, end: number];
+
+export interface Searchable {
+  label: string;
+  /** A second line, searched but never highlighted. */
+  detail?: string | undefined;
+  /** Words that are searched and never shown. */
+  match?: string | undefined;
+}
+
+export interface Find {
+  spans: Span[];
+  /** Lower is better. */
+  rank: number;
+}
+
+export interface Hit<Item> extends Find {
+  item: Item;
+}
+
+export interface Piece {
+  text: string;
+  hit: boolean;
+}
+
+/** The cost of a word found only beside the label. */
+export const COST_ONLY_IN_MORE = 4;
+
+/** The text without accents and capitals, each letter still at its place. */
+export function fold(text: string): string {
+  if (/^[ -~]*$/.test(text)) return text.toLowerCase();
+  let folded = "";
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charAt(i);
+    const parts = unit.normalize("NFD");
+    // Only what is a letter and its marks comes apart: a Korean syllable is made of three letters.
+    const base = /^.\p{M}+$/u.test(parts) ? parts.charAt(0) : unit;
+    folded += base.toLowerCase().charAt(0);
+  }
+  return folded;
+}
+
+export function words(query: string): string[] {
+  return fold(query).split(/\s+/).filter(Boolean);
+}
+
+const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
+
+export function startsWord(text: string, at: number): boolean {
+  return at <= 0 || !LETTER_OR_DIGIT.test(text.charAt(at - 1));
+}
+
+export function endsWord(text: string, at: number): boolean {
+  return at >= text.length || !LETTER_OR_DIGIT.test(text.charAt(at));
+}
+
+/** The best place of a word in a folded text: at its start, as a word, starting one, or inside one. */
+export function place(text: string, word: string): { cost: number; at: number } | undefined {
+  let best: { cost: number; at: number } | undefined;
+  for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
+    const cost =
+      at === 0 ? 0 : !startsWord(text, at) ? 3 : endsWord(text, at + word.length) ? 1 : 2;
+    if (!best || cost < best.cost) best = { cost, at };
+    if (cost === 0) break;
+  }
+  return best;
+}
+
+/** Whether every typed word is in the item somewhere, and how well. */
+export function find(query: string, item: Searchable): Find | undefined {
+  return findWords(words(query), item);
+}
+
+function findWords(typed: readonly string[], item: Searchable): Find | undefined {
+  if (typed.length === 0) return { spans: [], rank: 0 };
+  const label = fold(item.label);
+  const more = fold(`${item.match ?? ""} ${item.detail ?? ""}`);
+  const spans: Span[] = [];
+  let rank = label === typed.join(" ") ? -1 : 0;
+  for (const word of typed) {
+    const found = place(label, word);
+    if (found) {
+      spans.push([found.at, found.at + word.length]);
+      rank += found.cost;
+    } else if (more.includes(word)) {
+      rank += COST_ONLY_IN_MORE;
+    } else {
+      return undefined;
+    }
+  }
+  return { spans: merged(spans), rank };
+}
+
+/** Spans in order, those that touch or overlap made one. */
+export function merged(spans: readonly Span[]): Span[] {
+  const kept: Span[] = [];
+  for (const [start, end] of spans.toSorted((a, b) => a[0] - b[0])) {
+    const last = kept.at(-1);
+    if (last && start <= last[1]) last[1] = Math.max(last[1], end);
+    else kept.push([start, end]);
+  }
+  return kept;
+}
+
+/** The items in which every typed word is found, the best first. */
+export function search<Item extends Searchable>(
+  query: string,
+  items: readonly Item[],
+): Hit<Item>[] {
+  const typed = words(query);
+  const hits = items.flatMap((item) => {
+    const found = findWords(typed, item);
+    return found ? [{ item, ...found }] : [];
+  });
+  return typed.length > 0 ? hits.sort((a, b) => a.rank - b.rank) : hits;
+}
+
+/** A label cut into the pieces that were found and those between them. */
+export function split(text: string, spans: readonly Span[]): Piece[] {
+  const pieces: Piece[] = [];
+  let from = 0;
+  for (const [start, end] of spans) {
+    if (start > from) pieces.push({ text: text.slice(from, start), hit: false });
+    pieces.push({ text: text.slice(start, end), hit: true });
+    from = end;
+  }
+  if (from < text.length || pieces.length === 0)
+    pieces.push({ text: text.slice(from), hit: false });
+  return pieces;
+}
