@@ -1,0 +1,60 @@
+import { createHash } from "node:crypto";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createRouterTransport } from "@connectrpc/connect";
+import { beforeEach, expect, test, vi } from "vitest";
+import { QueueService } from "../protocol";
+import { handOff } from "./bambu-connect";
+
+const desktop = vi.hoisted(() => ({
+  folder: "",
+  program: "Bambu Connect",
+  opened: "",
+  answer: () => new Response(),
+}));
+vi.mock("electron", () => ({
+  app: { getPath: () => desktop.folder, getApplicationNameForProtocol: () => desktop.program },
+  shell: {
+    openExternal: async (link: string) => {
+      desktop.opened = link;
+    },
+  },
+}));
+vi.mock("./forwarding/server-fetch", () => ({ serverFetch: async () => desktop.answer() }));
+vi.mock("./forwarding/transport", () => ({
+  transport: createRouterTransport(({ service }) =>
+    service(QueueService, {
+      handOff: () => ({
+        sha256: createHash("sha256").update("sliced").digest("hex"),
+        name: "Box & lid (größer)",
+      }),
+    }),
+  ),
+}));
+
+beforeEach(() => {
+  desktop.folder = mkdtempSync(join(tmpdir(), "quarn connect-"));
+  desktop.opened = "";
+  return () => rmSync(desktop.folder, { recursive: true });
+});
+
+test("Bambu Connect is opened with the sliced file", async () => {
+  desktop.answer = () => new Response("sliced");
+  expect(await handOff("7")).toBe("");
+  const path = join(desktop.folder, "quarn-bambu-connect", "Box  lid grer.gcode.3mf");
+  expect(readFileSync(path, "utf8")).toBe("sliced");
+  expect(desktop.opened).toBe(
+    `bambu-connect://import-file?path=${encodeURIComponent(path)}&name=Box%20%26%20lid%20%28gr%C3%B6%C3%9Fer%29&version=1.0.0`,
+  );
+});
+
+test("a hand-off that fails says why and opens nothing", async () => {
+  desktop.answer = () => new Response("slic");
+  expect(await handOff("7")).toBe("the file did not arrive whole");
+  desktop.answer = () => new Response("", { status: 503 });
+  expect(await handOff("7")).toBe("The sliced file could not be fetched (503).");
+  desktop.program = "";
+  expect(await handOff("7")).toBe("Bambu Connect is not installed on this computer.");
+  expect(desktop.opened).toBe("");
+});

@@ -1,0 +1,41 @@
+import { join } from "node:path";
+import { createClient } from "@connectrpc/connect";
+import { app, shell } from "electron";
+import { QueueService } from "../protocol";
+import { track } from "./analytics";
+import { messageOf } from "./forwarding/frayed";
+import { serverFetch } from "./forwarding/server-fetch";
+import { transport } from "./forwarding/transport";
+import { saveBody } from "./save-body";
+
+/** The printer maker's own program, for printers that the quarn cannot command itself. */
+const LINKS = "bambu-connect://";
+
+export const hasBambuConnect = () => app.getApplicationNameForProtocol(LINKS) !== "";
+
+/** Gives a job's sliced file to Bambu Connect. Answers why not, or an empty text. */
+export async function handOff(jobId: string): Promise<string> {
+  if (!hasBambuConnect()) return "Bambu Connect is not installed on this computer.";
+  try {
+    const { sha256, name } = await createClient(QueueService, transport).handOff({ jobId });
+    const answer = await serverFetch(`/blobs/${sha256}`);
+    if (!answer.ok) {
+      answer.body?.cancel().catch(() => {});
+      return `The sliced file could not be fetched (${answer.status}).`;
+    }
+    const fileName = `${name.replace(/[^A-Za-z0-9_ .-]/g, "")}.gcode.3mf`;
+    const path = join(app.getPath("temp"), "quarn-bambu-connect", fileName);
+    await saveBody(answer, sha256, path);
+    await shell.openExternal(importLink(path, name));
+    track("print_handed_to_bambu_connect");
+    return "";
+  } catch (failure) {
+    return messageOf(failure);
+  }
+}
+
+export function importLink(path: string, name: string): string {
+  const query = new URLSearchParams({ path, name, version: "1.0.0" });
+  // Bambu Connect takes a "+" for itself, not for a space.
+  return `${LINKS}import-file?${query.toString().replaceAll("+", "%20")}`;
+}

@@ -1,0 +1,65 @@
+import { createClient } from "@connectrpc/connect";
+import type { OnboardingRecord } from "../bridge/records";
+import { PrinterService, SettingsService } from "../protocol";
+import { track } from "./analytics";
+import { jsonText, readJson, replaceFile } from "./files";
+import { transport } from "./forwarding/transport";
+import { userFile } from "./installation";
+import { login } from "./onshape/login";
+
+/** Where the set-up walk-through stands, kept for the next start. */
+
+let record: OnboardingRecord | undefined;
+
+export const onboarding = () => record;
+
+export async function loadOnboarding(): Promise<void> {
+  const kept = await readJson(userFile("onboarding.json"));
+  record = isRecord(kept) ? kept : undefined;
+}
+
+function isRecord(kept: unknown): kept is OnboardingRecord {
+  const { state, step } = (kept ?? {}) as Record<string, unknown>;
+  return typeof step === "string" && ["open", "paused", "done"].includes(state as string);
+}
+
+export async function setOnboarding(next: OnboardingRecord): Promise<void> {
+  const previous = record;
+  record = next;
+  report(previous, next);
+  await replaceFile(userFile("onboarding.json"), jsonText(next)).catch(() => {});
+}
+
+function report(
+  previous: OnboardingRecord | undefined,
+  { state, step, printer }: OnboardingRecord,
+) {
+  const before = previous?.state;
+  if (state === "open") {
+    if (before === "paused") track("onboarding_resumed", { step });
+    else if (before !== "open") track("onboarding_started", { again: before === "done" });
+    if (before !== "open" || previous?.step !== step) track("onboarding_step_viewed", { step });
+  } else if (state === "paused" && before === "open") {
+    track("onboarding_paused", { step });
+  } else if (state === "done" && before !== "done") {
+    void reportFinished(printer);
+  }
+}
+
+async function reportFinished(picked: OnboardingRecord["printer"]) {
+  const [settings, list] = await Promise.all([
+    createClient(SettingsService, transport)
+      .getSettings({})
+      .catch(() => undefined),
+    createClient(PrinterService, transport)
+      .listPrinters({})
+      .catch(() => undefined),
+  ]);
+  const printer = list?.printers.find(({ id }) => id === picked?.serial);
+  track("onboarding_finished", {
+    printer_added: picked?.added === true,
+    printer_takes_commands: printer?.controlAllowed ?? false,
+    onshape_signed_in: login().state === "signed-in",
+    studio_ready: settings?.slicer?.connected ?? false,
+  });
+}
