@@ -2,6 +2,9 @@ import { join } from "node:path";
 import { app } from "electron";
 import { surroundings } from "./surroundings";
 
+/** What the application is called among all others. */
+export const APP_ID = "app.quarn.desktop";
+
 /** Whether this build keeps itself up to date, opens at login and takes quarn:// links. */
 export function installed(): boolean {
   if (surroundings.packaged !== undefined) return surroundings.packaged;

@@ -1,0 +1,67 @@
+import { join } from "node:path";
+import { app, type BrowserWindow, dialog, Menu } from "electron";
+import { PART_EXTENSIONS } from "../bridge/file-names";
+import type { MenuItem } from "../bridge/records";
+import { replaceFile } from "./files";
+import { pageWindow } from "./pages";
+
+/** Over the main window, as the tray panel goes when it loses the focus. */
+function openDialog(options: Electron.OpenDialogOptions) {
+  const window = pageWindow("window");
+  return window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options);
+}
+
+export async function pickFolder(): Promise<string | undefined> {
+  const { canceled, filePaths } = await openDialog({
+    message:
+      "Choose where quarn keeps its files: they go in a folder named “quarn files” inside it",
+    buttonLabel: "Keep them here",
+    properties: ["openDirectory", "createDirectory"],
+  });
+  return canceled ? undefined : filePaths[0];
+}
+
+export async function pickFiles(kind?: string): Promise<string[]> {
+  const projects = kind === "project";
+  const { canceled, filePaths } = await openDialog({
+    message: projects
+      ? "Choose Bambu Studio projects to make beds of"
+      : "Choose parts to put on the bed",
+    filters: projects
+      ? [{ name: "Projects", extensions: ["3mf"] }]
+      : [{ name: "Parts", extensions: PART_EXTENSIONS }],
+    properties: ["openFile", "multiSelections"],
+  });
+  return canceled ? [] : filePaths;
+}
+
+/** Saves a table where the person says; gives the path, or an empty text when cancelled. */
+export async function saveFile(name: string, content: string): Promise<string> {
+  const options = {
+    defaultPath: join(app.getPath("downloads"), name),
+    filters: [{ name: "CSV", extensions: ["csv"] }],
+  };
+  const window = pageWindow("window");
+  const { canceled, filePath } = await (window
+    ? dialog.showSaveDialog(window, options)
+    : dialog.showSaveDialog(options));
+  if (canceled || !filePath) return "";
+  await replaceFile(filePath, content);
+  return filePath;
+}
+
+/** How long after a menu has closed its choice may still come. */
+const CHOICE_MS = 100;
+
+/** Pops up a menu at the pointer; gives the chosen item's id, or an empty text. */
+export function popUpMenu(window: BrowserWindow, items: MenuItem[]): Promise<string> {
+  return new Promise((choose) => {
+    const template = items.map(({ id, label, enabled = true }) => ({
+      label,
+      enabled,
+      click: () => choose(id),
+    }));
+    const callback = () => void setTimeout(() => choose(""), CHOICE_MS);
+    Menu.buildFromTemplate(template).popup({ window, callback });
+  });
+}

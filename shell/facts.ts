@@ -1,0 +1,30 @@
+import { app, systemPreferences } from "electron";
+import type { ComputerFacts } from "../bridge/records";
+import { config, isConfigured } from "./config";
+import { surroundings } from "./surroundings";
+
+/** What the pages may know of this computer; the token stays here. */
+export function facts(): ComputerFacts {
+  const record = config();
+  const { account, server, device, hosting } = record;
+  return {
+    account,
+    server,
+    device,
+    configured: isConfigured(record),
+    hosting,
+    platform: surroundings.platform,
+    accent: accent(),
+    version: app.getVersion(),
+  };
+}
+
+/** The system's accent colour, without its opacity. */
+function accent(): string {
+  try {
+    const color = systemPreferences.getAccentColor();
+    return color && `#${color.slice(0, 6)}`;
+  } catch {
+    return "";
+  }
+}

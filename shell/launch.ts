@@ -1,0 +1,90 @@
+import { statSync } from "node:fs";
+import { basename, resolve } from "node:path";
+import { isOpenable } from "../bridge/file-names";
+import { ONSHAPE } from "./outside";
+
+/** Passed by the system when it starts the application at login. */
+export const AT_LOGIN = "--at-login";
+
+const isLink = (argument: string) => argument.startsWith("quarn://");
+
+/** The first link among the arguments of a launch. */
+export const linkIn = (args: string[]): string => args.find(isLink) ?? "";
+
+/** The files to open among them. `folder` is where that launch was made. */
+export const filesIn = (args: string[], folder: string): string[] =>
+  args
+    .filter((argument) => !argument.startsWith("-") && !isLink(argument))
+    .map((argument) => resolve(folder, argument))
+    .filter((path) => isOpenable(basename(path)) && isFile(path));
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+const HOSTS = [
+  "onshape",
+  "uid",
+  "entry",
+  "part",
+  "bed",
+  "beds",
+  "job",
+  "printers",
+  "queue",
+  "library",
+  "history",
+  "notifications",
+  "settings",
+];
+
+const ID = "[0-9a-f]{24}";
+const DOCUMENT = new RegExp(`^/documents/${ID}(/[wvm]/${ID}(/e/${ID})?)?$`);
+const SEGMENTS = /^(\/[A-Za-z0-9_-]{1,64}){0,2}$/;
+
+/** The page a quarn:// link leads to; none when it is no link of ours. */
+export function routeOf(link: string): string | undefined {
+  if (!URL.canParse(link)) return undefined;
+  const { protocol, host, pathname, search } = new URL(link);
+  if (protocol !== "quarn:" || !HOSTS.includes(host)) return undefined;
+  const rest = pathname.replace(/\/$/, "");
+
+  if (host === "onshape") {
+    if (rest && !DOCUMENT.test(rest)) return undefined;
+    return `/bed/new?${new URLSearchParams({ onshape: rest && ONSHAPE + rest })}`;
+  }
+  if (host === "beds") return "/library/beds";
+  if (!SEGMENTS.test(rest)) return undefined;
+  if (host === "entry" || host === "part") {
+    const [, id, more] = rest.split("/");
+    if (!id || more) return undefined;
+    return host === "entry" ? `/bed/new?entry=${id}` : `/library/parts/${id}`;
+  }
+  return `/${host}${rest}${search}`;
+}
+
+/** What a start was asked for, and how it came about. */
+export interface Start {
+  files: string[];
+  link: string;
+  /** There after a restart for an update: whether the window was open before it. */
+  afterUpdate?: { open: boolean };
+  /** The window was asked for while starting; empty when at no particular route. */
+  wanted?: string;
+  atLogin: boolean;
+  platform: NodeJS.Platform;
+}
+
+export interface Opening {
+  route: string;
+  minimized?: boolean;
+}
+
+/** Where the main window opens at start, if it does. `home` is its route when none was asked for. */
+export function openingAt(home: string, start: Start): Opening | undefined {
+  if (start.files.length > 0) return { route: home };
+  const linked = routeOf(start.link);
+  if (linked) return { route: linked };
+  if (start.afterUpdate) return start.afterUpdate.open ? { route: home } : undefined;
+  if (start.wanted !== undefined) return { route: start.wanted || home };
+  if (!start.atLogin) return { route: home };
+  return start.platform === "darwin" ? undefined : { route: home, minimized: true };
+}

@@ -1,0 +1,71 @@
+import { track } from "./analytics";
+import { makePage, pageWindow, plainBackground, tell } from "./pages";
+import { hidePanel } from "./panel";
+import { clock, surroundings } from "./surroundings";
+
+let loaded: Promise<void> = Promise.resolve();
+let closedAt = clock.now();
+
+/** How long the main window has been out of sight, in milliseconds. */
+export const windowClosedFor = () =>
+  pageWindow("window")?.isVisible() ? 0 : clock.now() - closedAt;
+
+/** Shows the main window, at a route or with a command when there is one. */
+export async function showWindow(route?: string, minimized = false) {
+  hidePanel();
+  if (!pageWindow("window")?.isVisible()) track("window_opened");
+  const window = pageWindow("window") ?? makeWindow();
+  await loaded;
+  if (window.isDestroyed()) return;
+  if (route) tell("window", "navigate", route);
+  if (minimized) {
+    window.showInactive();
+    window.minimize();
+    return;
+  }
+  if (window.isMinimized()) window.restore();
+  window.show();
+  window.focus();
+}
+
+function makeWindow() {
+  const mac = surroundings.platform === "darwin";
+  const made = makePage("window", {
+    width: 1200,
+    height: 780,
+    minWidth: 860,
+    minHeight: 540,
+    title: "quarn",
+    ...(mac
+      ? {
+          // The page's sidebar runs under the window's buttons.
+          titleBarStyle: "hidden",
+          trafficLightPosition: { x: 16, y: 18 },
+          vibrancy: "sidebar",
+          visualEffectState: "followWindow",
+          backgroundColor: "#00000000",
+        }
+      : { autoHideMenuBar: true, backgroundColor: plainBackground() }),
+  });
+  loaded = made.loaded;
+  made.window.on("close", () => {
+    closedAt = clock.now();
+  });
+  // The side buttons of a mouse, where the system makes commands of them.
+  made.window.on("app-command", (_event, command) => {
+    if (command === "browser-backward") tell("window", "navigate", ":back");
+    if (command === "browser-forward") tell("window", "navigate", ":forward");
+  });
+  return made.window;
+}
+
+/**
+ * Has the main window's page start anew, and calls `then` when it is there again. A page that is
+ * still on its way is waited for, since it would miss the word.
+ */
+export async function reloadWindow(then: () => void) {
+  await loaded;
+  const contents = pageWindow("window")?.webContents;
+  contents?.once("did-navigate", () => contents.once("did-finish-load", then));
+  tell("window", "navigate", ":reload");
+}

@@ -1,0 +1,112 @@
+import { app, autoUpdater } from "electron";
+import { isOpenable } from "../bridge/file-names";
+import { flushAnalytics, startAnalytics, track } from "./analytics";
+import { stopClientApi } from "./client-api";
+import { config, followConfig, isConfigured, isHost, loadConfig } from "./config";
+import { startExtension } from "./extension";
+import { handleScheme, registerScheme } from "./forwarding/scheme";
+import { APP_ID } from "./installation";
+import { filesIn, linkIn } from "./launch";
+import { makeMenu } from "./menu";
+import { followed, startServices } from "./mode";
+import { loadOnboarding } from "./onboarding";
+import { startOnshape } from "./onshape/start";
+import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
+import { serveOperations } from "./operations";
+import { broadcast, leave } from "./pages";
+import { makePanel } from "./panel";
+import { quiet, restarted } from "./quiet";
+import { register } from "./registration";
+import { stopAgent } from "./server/agent";
+import { linkCommand } from "./server/binary";
+import { stopHost } from "./server/host";
+import { surroundings } from "./surroundings";
+import { makeTray } from "./tray";
+import { startUpdates } from "./updates";
+
+/** What a later launch hands to the one that runs: the system may reorder its own copy. */
+interface Launch {
+  args: string[];
+  folder: string;
+}
+
+const launch: Launch = { args: process.argv.slice(1), folder: process.cwd() };
+
+registerScheme();
+// With the usual sixteen, the seventeenth 3D view would blank the oldest.
+app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
+// The hidden panel raises notifications.
+app.commandLine.appendSwitch("disable-background-timer-throttling");
+
+if (app.requestSingleInstanceLock(launch)) {
+  listen();
+  app.whenReady().then(start);
+} else {
+  app.quit();
+}
+
+function listen() {
+  app.on("open-url", (event, link) => {
+    event.preventDefault();
+    openLink(link);
+  });
+  app.on("open-file", (event, path) => {
+    event.preventDefault();
+    if (isOpenable(path)) openFiles([path]);
+  });
+  app.on("second-instance", (_event, given, from, later) => {
+    const { args, folder } = (later as Launch | undefined) ?? { args: given, folder: from };
+    const files = filesIn(args, folder);
+    const link = linkIn(args);
+    if (files.length > 0) openFiles(files);
+    else if (link) openLink(link);
+    else openWindow();
+  });
+  app.on("activate", () => openWindow());
+  // It lives on in the tray.
+  app.on("window-all-closed", () => {});
+  // An update closes the windows before it quits.
+  autoUpdater.on("before-quit-for-update", leave);
+  app.on("before-quit", () => {
+    leave();
+    void flushAnalytics();
+    stopAgent();
+    stopHost();
+  });
+  app.on("will-quit", () => void stopClientApi());
+}
+
+/** Everything starts here, in this order: what comes later relies on what came before. */
+async function start() {
+  if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
+  await attempt("registration", register);
+  handleScheme();
+  serveOperations();
+  await loadConfig();
+  const afterUpdate = await restarted();
+  await loadOnboarding();
+  followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
+  await attempt("analytics", () =>
+    startAnalytics((choice) => broadcast("analyticsChanged", choice)),
+  );
+  track("app_opened", { at_login: startedAtLogin() });
+  makeMenu();
+  await attempt("tray", makeTray);
+  makePanel();
+  void linkCommand();
+  startExtension();
+  startUpdates(quiet, (state) => broadcast("updatesChanged", state));
+  // The agent learns at its start how to reach Onshape.
+  await attempt("onshape", startOnshape);
+  await attempt("services", startServices);
+  showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
+}
+
+/** Runs a part of the start that the application can do without. */
+async function attempt(what: string, run: () => unknown) {
+  try {
+    await run();
+  } catch (error) {
+    console.error(`${what}:`, error);
+  }
+}

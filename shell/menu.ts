@@ -1,0 +1,75 @@
+import { Menu, type MenuItemConstructorOptions } from "electron";
+import { openWindow } from "./opening";
+import { tell } from "./pages";
+import { surroundings } from "./surroundings";
+
+type Item = MenuItemConstructorOptions;
+
+const separator: Item = { type: "separator" };
+
+/** Gives the main window's page a command; without that window nothing happens. */
+const send = (label: string, accelerator: string, command: string): Item => ({
+  label,
+  accelerator,
+  click: () => tell("window", "navigate", command),
+});
+
+/** Shows the main window at a route. */
+const openAt = (label: string, accelerator: string | undefined, route: string): Item => ({
+  label,
+  accelerator,
+  click: () => openWindow(route),
+});
+
+export function menuTemplate(): Item[] {
+  const mac = surroundings.platform === "darwin";
+  return [
+    { role: mac ? "appMenu" : "fileMenu" },
+    {
+      label: "Edit",
+      submenu: [
+        // The page knows what to take back: a field its own typing, an editor its last change.
+        send("Undo", "CmdOrCtrl+Z", ":undo"),
+        send("Redo", "Shift+CmdOrCtrl+Z", ":redo"),
+        separator,
+        { role: "cut" },
+        { role: "copy" },
+        { role: "paste" },
+        { role: "pasteAndMatchStyle" },
+        { role: "delete" },
+        { role: "selectAll" },
+      ],
+    },
+    {
+      label: "View",
+      submenu: [
+        openAt("Printers", "CmdOrCtrl+1", "/printers"),
+        openAt("Queue", "CmdOrCtrl+2", "/queue"),
+        openAt("Library", "CmdOrCtrl+3", "/library"),
+        openAt("History", "CmdOrCtrl+4", "/history"),
+        openAt("Notifications", "CmdOrCtrl+5", "/notifications"),
+        separator,
+        openAt("New Bed", "CmdOrCtrl+N", "/bed/new"),
+        separator,
+        send("Back", "CmdOrCtrl+[", ":back"),
+        send("Forward", "CmdOrCtrl+]", ":forward"),
+        separator,
+        openAt("Design System", undefined, "/design"),
+        { role: "reload" },
+        { role: "toggleDevTools" },
+      ],
+    },
+    {
+      label: "Window",
+      submenu: [
+        { role: "minimize" },
+        { role: "zoom" },
+        separator,
+        send("Close Tab", "CmdOrCtrl+W", ":close-tab"),
+        ...(mac ? [separator, { role: "front" } as const] : []),
+      ],
+    },
+  ];
+}
+
+export const makeMenu = () => Menu.setApplicationMenu(Menu.buildFromTemplate(menuTemplate()));

@@ -1,0 +1,132 @@
+import {
+  accountServer,
+  signInToAccount,
+  signOutOfAccount,
+  startClientHeartbeat,
+  stopClientHeartbeat,
+} from "./account";
+import { track } from "./analytics";
+import { startClientApi } from "./client-api";
+import { type Config, config, isHost, restoreLocalProfile, sameQuarn, saveConfig } from "./config";
+import { forgetCopies, ownerOf } from "./copies";
+import { forgetGiven, reloadWithGiven } from "./opening";
+import { broadcast, tell } from "./pages";
+import { restartAgent, stopAgent } from "./server/agent";
+import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
+import { joinQuarn } from "./server/join";
+
+/**
+ * Which quarn this computer uses, and the ways to another. Each way saves the settings record first;
+ * then `fitServices` starts and stops what the record calls for.
+ */
+
+/** What the pages were loaded with, while the host they count on has yet to announce itself. */
+let expected: Config | undefined;
+
+/** At start: the pages load with the record as it is now. */
+export async function startServices() {
+  if (isHost(config())) expected = config();
+  await fitServices();
+}
+
+async function fitServices() {
+  const record = config();
+  if (isHost(record)) {
+    // An agent of the quarn before goes; the host's own follows its announcement.
+    if (!hostRuns()) stopAgent();
+    startHost(hosted);
+  } else {
+    expected = undefined;
+    stopHost();
+    restartAgent();
+  }
+  if (record.account && record.token) startClientHeartbeat();
+  else stopClientHeartbeat();
+  try {
+    await startClientApi();
+  } catch (error) {
+    // The account works without the command line.
+    console.error("command-line bridge:", error);
+  }
+}
+
+/** The common end of a switch to another quarn. */
+async function switched() {
+  await fitServices();
+  broadcast("navigate", ":reload");
+  track("settings_changed", { setting: "quarn" });
+}
+
+/** The host serves: at every start of its program. */
+export async function hosted({ server, token }: Announcement) {
+  try {
+    await saveConfig((now) => {
+      // This computer may have turned to another quarn while the host was starting.
+      if (!isHost(now) || (now.server === server && now.token === token)) return now;
+      return { ...now, server, token };
+    });
+  } catch (error) {
+    console.error("host:", error);
+    return;
+  }
+  if (!isHost(config())) return;
+  restartAgent();
+  const loaded = expected;
+  expected = undefined;
+  if (loaded && sameQuarn(loaded, config())) {
+    forgetGiven();
+  } else if (loaded) {
+    tell("panel", "navigate", ":reload");
+    reloadWithGiven();
+  } else {
+    broadcast("navigate", ":reload");
+  }
+}
+
+/** Somebody else changed the settings file. */
+export async function followed(next: Config, previous: Config) {
+  if (!isHost(next)) await switched();
+  else if (!isHost(previous)) await fitServices();
+}
+
+/** Answers why this computer could not join, or an empty text. */
+export async function join(address: string, code: string): Promise<string> {
+  const answer = await joinQuarn(address, code, config().device);
+  if ("problem" in answer) return answer.problem;
+  const before = config();
+  stopHost();
+  try {
+    await saveConfig((now) => ({ ...now, account: false, hosting: false, ...answer }));
+  } catch (error) {
+    if (isHost(before)) {
+      // The pages stay, to tell what went wrong.
+      expected = before;
+      startHost(hosted);
+    }
+    throw error;
+  }
+  await switched();
+  return "";
+}
+
+export async function useThisComputer() {
+  const before = config().account ? await restoreLocalProfile() : config();
+  // Another quarn's address and token would pass for the host's until it announces itself.
+  const own = before.hosting ? {} : { server: "", token: "" };
+  await saveConfig({ ...before, ...own, account: false, hosting: true });
+  await fitServices();
+  track("settings_changed", { setting: "quarn" });
+}
+
+export async function signIn() {
+  await signInToAccount(accountServer());
+  await switched();
+}
+
+export async function signOut() {
+  const owner = config().account ? ownerOf(config()) : "";
+  await signOutOfAccount();
+  if (owner) forgetCopies(owner).catch(() => {});
+  if (isHost(config())) await fitServices();
+  else await switched();
+}

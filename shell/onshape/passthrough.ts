@@ -1,0 +1,2 @@
+/** Tells the agent where to reach Onshape, while this can be told. */
+export const onshapeAgentEnv = (): Record<string, string> => ({});

@@ -1,0 +1,85 @@
+import { app } from "electron";
+import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf } from "./launch";
+import { reloadWindow, showWindow } from "./main-window";
+import { isLeaving, tell } from "./pages";
+import type { UpdateMarker } from "./quiet";
+import { surroundings } from "./surroundings";
+
+/** What is to be opened. Until the start is over it is only held, and `showAtStart` settles it. */
+
+let started = false;
+let link = linkIn(process.argv.slice(1));
+let wanted: string | undefined;
+/** Files that the main window's page has not taken yet. */
+let opened = filesIn(process.argv.slice(1), process.cwd());
+
+/** What the page was given since the start, while it may still have to start anew. */
+let given: { route?: string; files: string[] } | undefined = { files: [] };
+
+export function openWindow(route?: string) {
+  if (isLeaving()) return;
+  if (started) show(route);
+  else wanted = route ?? wanted ?? "";
+}
+
+export function openLink(address: string) {
+  const route = routeOf(address);
+  if (!route) return;
+  if (started) openWindow(route);
+  else link = address;
+}
+
+export function openFiles(paths: string[]) {
+  if (paths.length === 0) return;
+  opened.push(...paths);
+  if (!started) return;
+  openWindow();
+  tell("window", "opened");
+}
+
+/** Each file is handed over once. */
+export function takeOpened(): string[] {
+  const files = opened;
+  opened = [];
+  given?.files.push(...files);
+  return files;
+}
+
+export const startedAtLogin = () =>
+  process.argv.includes(AT_LOGIN) ||
+  (surroundings.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
+
+/** Ends the start: opens the main window if it should open. `home` is its route if none was asked. */
+export function showAtStart(home: string, afterUpdate?: UpdateMarker) {
+  started = true;
+  const opening = openingAt(home, {
+    files: opened,
+    link,
+    afterUpdate,
+    wanted,
+    atLogin: startedAtLogin(),
+    platform: surroundings.platform,
+  });
+  if (opening) show(opening.route, opening.minimized);
+}
+
+function show(route?: string, minimized?: boolean) {
+  if (given && route) given.route = route;
+  void showWindow(route, minimized);
+}
+
+/** From now on a page that starts anew does so with nothing open. */
+export function forgetGiven() {
+  given = undefined;
+}
+
+/** Has the main window's page start anew, with everything it was given since the start. */
+export function reloadWithGiven() {
+  const { route, files } = given ?? { files: [] };
+  given = undefined;
+  void reloadWindow(() => {
+    opened.unshift(...files);
+    if (files.length > 0) tell("window", "opened");
+    if (route) tell("window", "navigate", route);
+  });
+}

@@ -1,0 +1,114 @@
+import { existsSync } from "node:fs";
+import { extname } from "node:path";
+import { app, clipboard, shell } from "electron";
+import type { UploadResult } from "../bridge/records";
+import { accountServer } from "./account";
+import { analytics, setSharing, track } from "./analytics";
+import { handOff, hasBambuConnect } from "./bambu-connect";
+import { blobCacheUse } from "./blob-cache";
+import { config, isHost } from "./config";
+import { copies, keepCopy } from "./copies";
+import { pickFiles, pickFolder, popUpMenu, saveFile } from "./dialogs";
+import { engine, timing } from "./engine";
+import { checkExtension, extensionFolder, extensionState } from "./extension";
+import { facts } from "./facts";
+import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
+import { join, signIn, signOut, useThisComputer } from "./mode";
+import { notify } from "./notify";
+import { onboarding, setOnboarding } from "./onboarding";
+import { login, openSignIn, signOut as signOutOfOnshape } from "./onshape/login";
+import { onshapeQueue } from "./onshape/queue";
+import { openWindow, takeOpened } from "./opening";
+import { renderScad } from "./openscad";
+import { broadcast, openExternal, pageWindow } from "./pages";
+import { fitPanel, hidePanel } from "./panel";
+import { saveBlob } from "./save-blob";
+import { serve } from "./serve";
+import { findQuarns } from "./server/find";
+import { checkForUpdates, installUpdate, updateQuarn, updateState } from "./updates";
+
+/** Everything the pages may ask of the shell. */
+export function serveOperations() {
+  serve(
+    {
+      info: facts,
+      findQuarns,
+      joinQuarn: (address, code) => join(String(address), String(code)),
+      useThisComputer,
+      accountServer,
+      signInToAccount: signIn,
+      signOutOfAccount: signOut,
+
+      pickFolder,
+      pickFiles,
+      popUpMenu(items) {
+        return popUpMenu(this, items);
+      },
+      places,
+      listFolder: (path) => listFolder(String(path)),
+      partBytes: (path) => partBytes(String(path)),
+      sendPart: (path) => addPart(String(path)),
+      sendFile: (path) => sendFile(String(path)),
+      renderScad: (path) => renderScad(String(path)),
+      takeOpened,
+      saveFile: (name, content) => saveFile(String(name), String(content)),
+      saveBlob(sha256, name) {
+        return saveBlob(this, String(sha256), String(name));
+      },
+      blobCache: () => (isHost(config()) ? { bytes: 0, files: 0 } : blobCacheUse()),
+      copies,
+      engine,
+
+      onshapeLogin: login,
+      onshapeQueue,
+      signOutOfOnshape,
+      hasBambuConnect,
+      handOff: (jobId) => handOff(String(jobId)),
+      onboarding,
+      extension: extensionState,
+      checkExtension,
+      updates: updateState,
+      updateQuarn,
+      analytics,
+    },
+    {
+      openWindow,
+      closeWindow: () => pageWindow("window")?.close(),
+      hidePanel,
+      fitPanel,
+      quit: () => app.quit(),
+      notify: (title, body) => notify(String(title), String(body)),
+      openExternal,
+      copyText: (text) => clipboard.writeText(String(text)),
+      reveal(device, path) {
+        if (device === config().device) shell.showItemInFolder(String(path));
+      },
+      keepCopy,
+      timing,
+
+      signInToOnshape: openSignIn,
+      async keepOnshapeSignIn() {
+        await signOutOfOnshape();
+        await openSignIn();
+      },
+      setOnboarding(record) {
+        setOnboarding(record);
+        broadcast("onboardingChanged", record);
+      },
+      async showExtensionFolder() {
+        if (existsSync(extensionFolder())) await shell.openPath(extensionFolder());
+      },
+      checkForUpdates,
+      installUpdate,
+      setAnalytics: (share) => setSharing(Boolean(share)),
+      track,
+    },
+  );
+}
+
+async function addPart(path: string): Promise<UploadResult> {
+  const sent = await sendPart(path);
+  const kinds = [extname(path).slice(1).toLowerCase()];
+  track("files_added", { count: 1, failed: 0, kinds });
+  return sent;
+}

@@ -1,0 +1,107 @@
+import { fileURLToPath } from "node:url";
+import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell } from "electron";
+import type { Pushes } from "../bridge/bridge";
+import { type PushName, pushes } from "../bridge/channels";
+import { endStreams } from "./forwarding/scheme";
+import { built } from "./installation";
+
+/** Both pages are one document, which draws what its name asks for. */
+export type PageName = "window" | "panel";
+
+const pages = new Map<PageName, BrowserWindow>();
+const documentFile = () => built("pages", "index.html");
+let leaving = false;
+
+/** The window of a page, while it exists. */
+export const pageWindow = (name: PageName): BrowserWindow | undefined => pages.get(name);
+
+/** From now on the windows really close. */
+export function leave() {
+  leaving = true;
+}
+
+export const isLeaving = () => leaving;
+
+/** Tells one page something; nothing happens while it does not exist. */
+export function tell<Name extends PushName>(page: PageName, name: Name, ...args: Pushes[Name]) {
+  pages.get(page)?.webContents.send(pushes[name], ...args);
+}
+
+/** Tells every page. */
+export function broadcast<Name extends PushName>(name: Name, ...args: Pushes[Name]) {
+  for (const page of pages.keys()) tell(page, name, ...args);
+}
+
+/** A colour like the pages' own, for the moment before they have drawn. */
+export const plainBackground = () => (nativeTheme.shouldUseDarkColors ? "#1f1f1f" : "#f5f5f5");
+
+/** Opens an address in the default browser; only the web's own, as others may start programs. */
+export function openExternal(address: unknown) {
+  if (typeof address === "string" && address.startsWith("https://")) {
+    shell.openExternal(address).catch(() => {});
+  }
+}
+
+/**
+ * Makes the window of a page, not yet shown. Closing it only hides it until the application leaves.
+ * `loaded` settles when the page has first loaded, or could not.
+ */
+export function makePage(name: PageName, look: BrowserWindowConstructorOptions) {
+  const window = new BrowserWindow({
+    ...look,
+    show: false,
+    webPreferences: {
+      preload: built("shell", "preload.cjs"),
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+    },
+  });
+  pages.set(name, window);
+  window.on("closed", () => pages.delete(name));
+  window.on("close", (event) => {
+    if (leaving) return;
+    event.preventDefault();
+    window.hide();
+  });
+  guard(window);
+  const loaded = load(window, name).catch((error) => console.error(`${name}:`, error));
+  return { window, loaded };
+}
+
+/** Keeps the window on the packaged document, since whatever it shows gets the bridge. */
+function guard({ webContents }: BrowserWindow) {
+  webContents.setWindowOpenHandler(({ url }) => {
+    openExternal(url);
+    return { action: "deny" };
+  });
+  webContents.on("will-navigate", (event) => {
+    if (!isDocument(event.url)) event.preventDefault();
+  });
+}
+
+function load(window: BrowserWindow, name: PageName): Promise<void> {
+  window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (isMainFrame && !isSameDocument) endStreams(name);
+  });
+  return window.loadFile(documentFile(), { hash: name });
+}
+
+function isDocument(address: string): boolean {
+  try {
+    return fileURLToPath(address) === documentFile();
+  } catch {
+    return false;
+  }
+}
+
+interface Sender {
+  sender: Electron.WebContents;
+  senderFrame: Electron.WebFrameMain | null;
+}
+
+/** The window of the page that sent a message; none when it was anything but one of our pages. */
+export function senderWindow({ sender, senderFrame }: Sender): BrowserWindow | undefined {
+  if (!senderFrame || senderFrame.parent || !isDocument(senderFrame.url)) return undefined;
+  return [...pages.values()].find(({ webContents }) => webContents === sender);
+}

@@ -1,0 +1,89 @@
+import { type Rectangle, screen } from "electron";
+import { track } from "./analytics";
+import { makePage, pageWindow, plainBackground, tell } from "./pages";
+import { clock, surroundings } from "./surroundings";
+
+export const PANEL = { width: 360, shortest: 160, tallest: 560 };
+/** Between the icon and the panel. */
+const GAP = 4;
+/** Between the panel and the sides of the work area. */
+const MARGIN = 8;
+/** The click that took the focus from the panel, and so hid it, must not open it again. */
+const LOCK_MS = 300;
+
+/** The edge that stays where it is when the panel grows. */
+export type Anchor = "top" | "bottom";
+
+let anchor: Anchor = "top";
+let closedAt = 0;
+
+const between = (low: number, value: number, high: number) => Math.min(Math.max(value, low), high);
+
+/** Where the panel goes: under the icon in the upper half of the screen, else over it. */
+export function panelPlace(icon: Rectangle, area: Rectangle, height: number) {
+  const middle = icon.x + icon.width / 2;
+  const right = area.x + area.width - PANEL.width - MARGIN;
+  const x = between(area.x + MARGIN, Math.round(middle - PANEL.width / 2), right);
+  const anchor: Anchor = icon.y < area.y + area.height / 2 ? "top" : "bottom";
+  const y = anchor === "top" ? icon.y + icon.height + GAP : icon.y - height - GAP;
+  return { x, y: Math.round(Math.max(y, area.y)), anchor };
+}
+
+/** The panel's bounds with the height its page wants. */
+export function fitted(bounds: Rectangle, anchor: Anchor, wanted: number): Rectangle {
+  const height = Math.round(between(PANEL.shortest, wanted, PANEL.tallest));
+  const y = anchor === "top" ? bounds.y : bounds.y + bounds.height - height;
+  return { ...bounds, y, height };
+}
+
+export function makePanel() {
+  const mac = surroundings.platform === "darwin";
+  const { window } = makePage("panel", {
+    width: PANEL.width,
+    height: 320,
+    frame: false,
+    resizable: false,
+    movable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    skipTaskbar: true,
+    alwaysOnTop: true,
+    ...(mac
+      ? { vibrancy: "menu", visualEffectState: "active", backgroundColor: "#00000000" }
+      : { backgroundColor: plainBackground() }),
+  });
+  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  window.on("blur", () => {
+    closedAt = clock.now();
+    window.hide();
+  });
+}
+
+export const hidePanel = () => pageWindow("panel")?.hide();
+
+/** Shows the panel at the tray icon, or hides it. `icon` is empty where the system does not tell. */
+export function togglePanel(icon: Rectangle) {
+  const panel = pageWindow("panel");
+  if (!panel) return;
+  if (panel.isVisible()) return panel.hide();
+  if (clock.now() - closedAt < LOCK_MS) return;
+
+  const place = icon.width > 0 ? icon : { ...screen.getCursorScreenPoint(), width: 0, height: 0 };
+  const { workArea } = screen.getDisplayNearestPoint({ x: place.x, y: place.y });
+  const { x, y, anchor: side } = panelPlace(place, workArea, panel.getBounds().height);
+  anchor = side;
+  panel.setPosition(x, y);
+  panel.show();
+  panel.focus();
+  tell("panel", "shown");
+  track("panel_opened");
+}
+
+export function fitPanel(wanted: number) {
+  const panel = pageWindow("panel");
+  if (!panel || !Number.isFinite(wanted)) return;
+  const bounds = panel.getBounds();
+  const next = fitted(bounds, anchor, wanted);
+  if (next.height !== bounds.height) panel.setBounds(next);
+}

@@ -1,0 +1,39 @@
+import { rm } from "node:fs/promises";
+import { createClient } from "@connectrpc/connect";
+import { powerMonitor } from "electron";
+import { JobState, QueueService } from "../protocol";
+import { readJson, replaceFile } from "./files";
+import { transport } from "./forwarding/transport";
+import { userFile } from "./installation";
+import { windowClosedFor } from "./main-window";
+import type { QuietTests } from "./updates";
+
+/** Left for the next start when the application restarts to install an update. */
+export interface UpdateMarker {
+  /** The main window was visible. */
+  open: boolean;
+}
+
+const marker = () => userFile("update-restart.json");
+
+export const quiet: QuietTests = {
+  windowClosedFor,
+  away: () => powerMonitor.getSystemIdleTime() * 1000,
+  async busy() {
+    try {
+      const { jobs } = await createClient(QueueService, transport).listQueue({});
+      return jobs.some(({ state }) => state === JobState.STARTING);
+    } catch {
+      return false;
+    }
+  },
+  restarting: () => replaceFile(marker(), JSON.stringify({ open: windowClosedFor() === 0 })),
+};
+
+/** The marker of a restart for an update; it counts for one start. */
+export async function restarted(): Promise<UpdateMarker | undefined> {
+  const found = await readJson(marker());
+  if (found === undefined) return undefined;
+  await rm(marker(), { force: true }).catch(() => {});
+  return { open: (found as Partial<UpdateMarker> | null)?.open === true };
+}

@@ -1,0 +1,25 @@
+import { lstat, mkdir, readlink, symlink, unlink } from "node:fs/promises";
+import { join } from "node:path";
+import { app } from "electron";
+import { installed, resource } from "../installation";
+import { surroundings } from "../surroundings";
+
+/** The server program. */
+export const binary = () =>
+  resource("bin", surroundings.platform === "win32" ? "quarn.exe" : "quarn");
+
+/** Makes the program a command of this person's terminal; a file that is not our link stays. */
+export async function linkCommand(folder = join(app.getPath("home"), ".local", "bin")) {
+  if (!installed() || surroundings.platform === "win32") return;
+  const link = join(folder, "quarn");
+  try {
+    await mkdir(folder, { recursive: true });
+    const there = await lstat(link).catch(() => undefined);
+    if (there && !there.isSymbolicLink()) return;
+    if (there && (await readlink(link)) === binary()) return;
+    if (there) await unlink(link);
+    await symlink(binary(), link);
+  } catch {
+    // The terminal is an extra.
+  }
+}

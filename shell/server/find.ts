@@ -1,0 +1,41 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { quarnAddress } from "../../bridge/address";
+import type { FoundQuarn } from "../../bridge/records";
+import { binary } from "./binary";
+
+/** The quarns that answer on the local network; none when looking fails. */
+export async function findQuarns(): Promise<FoundQuarn[]> {
+  try {
+    const { stdout } = await promisify(execFile)(binary(), ["find", "--json"], {
+      timeout: 5000,
+      killSignal: "SIGKILL",
+      maxBuffer: 1024 * 1024,
+      windowsHide: true,
+    });
+    return parseFound(stdout);
+  } catch {
+    return [];
+  }
+}
+
+/** Reads the finder's list: each quarn once, by name. */
+export function parseFound(text: string): FoundQuarn[] {
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    return [];
+  }
+  if (!Array.isArray(list)) return [];
+  const words = (value: unknown) => (typeof value === "string" ? value : "");
+  const found = new Map<string, FoundQuarn>();
+  for (const element of list) {
+    const address = quarnAddress(words(element?.address));
+    const id = words(element?.id);
+    if (!address || found.has(id || address)) continue;
+    const name = words(element.name) || address;
+    found.set(id || address, { address, id, name, version: words(element.version) });
+  }
+  return [...found.values()].sort((a, b) => a.name.localeCompare(b.name));
+}

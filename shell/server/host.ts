@@ -1,0 +1,63 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { createInterface } from "node:readline";
+import { userFile } from "../installation";
+import { KeptProgram } from "../kept-program";
+import { programLog } from "../logs";
+import { binary } from "./binary";
+
+/** Where the host serves, and the token that opens it. */
+export interface Announcement {
+  server: string;
+  token: string;
+}
+
+let ready: (announcement: Announcement) => void = () => {};
+
+const log = () => programLog("host.log");
+
+const host = new KeptProgram(launch, (error) => {
+  log().write(`quarn host could not be started: ${error}\n`);
+});
+
+/** Has this computer be a quarn. `announced` is called at every start of the program. */
+export function startHost(announced: typeof ready) {
+  ready = announced;
+  if (!host.runs()) host.start();
+}
+
+export const stopHost = () => host.stop();
+export const hostRuns = () => host.runs();
+
+function launch(): ChildProcess | undefined {
+  if (!existsSync(binary())) return undefined;
+  const child = spawn(binary(), ["host", "-data", userFile("host"), "-with-app"], {
+    stdio: ["pipe", "pipe", "pipe"],
+    windowsHide: true,
+  });
+  child.stderr.on("data", (text) => log().write(text));
+  createInterface({ input: child.stdout }).on("line", (line) => {
+    log().write(`${line}\n`);
+    const server = announcedIn(line);
+    if (server) void announce(child, server);
+  });
+  child.once("exit", (code) => log().write(`quarn host exited (${code})\n`));
+  return child;
+}
+
+/** The address a line of the host's output announces, if any. */
+export function announcedIn(line: string): string {
+  try {
+    const { server } = JSON.parse(line);
+    return typeof server === "string" ? server : "";
+  } catch {
+    return "";
+  }
+}
+
+async function announce(child: ChildProcess, server: string) {
+  const token = await readFile(userFile("host", "app.token"), "utf8").catch(() => "");
+  // While the token was read, this host may have been told to end.
+  if (token.trim() && host.runs(child)) ready({ server, token: token.trim() });
+}

@@ -1,0 +1,113 @@
+import { joinCode, quarnAddress } from "../../bridge/address";
+import type { Announcement } from "./host";
+
+const ASK_TIMEOUT = 10_000;
+
+const SILENT = "it did not answer";
+
+const REASONS: Record<string, string> = {
+  ECONNREFUSED: "nothing is listening there",
+  ETIMEDOUT: SILENT,
+  UND_ERR_CONNECT_TIMEOUT: SILENT,
+  UND_ERR_HEADERS_TIMEOUT: SILENT,
+  UND_ERR_BODY_TIMEOUT: SILENT,
+  EHOSTUNREACH: "there is no way to it from this network",
+  ENOTFOUND: "that name is not known",
+  // The name server cannot be asked either.
+  EAI_AGAIN: "this computer is offline",
+  ENETUNREACH: "this computer is offline",
+  ENETDOWN: "this computer is offline",
+};
+
+/** Asks a quarn for a token with its pairing code. Gives where it serves, or why not in a sentence. */
+export async function joinQuarn(
+  typed: string,
+  typedCode: string,
+  device: string,
+): Promise<Announcement | { problem: string }> {
+  const server = quarnAddress(typed);
+  if (!server) {
+    return { problem: "That is not an address of a quarn. It looks like 192.168.1.20:7850." };
+  }
+  const code = joinCode(typedCode);
+  if (!code) return { problem: "The code is six digits." };
+
+  let answer: Response;
+  let text: string;
+  try {
+    answer = await ask(`${server}/quarn.v1.PairService/Join`, { code, name: device });
+    text = await answer.text();
+  } catch (failure) {
+    return { problem: reachProblem(server, failure) };
+  }
+  if (!answer.ok) return { problem: joinProblem(answer.status, text) };
+  const token = textIn(text, "token");
+  if (!token) {
+    return {
+      problem: "That address answered, but it did not give a token. Does it run the newest quarn?",
+    };
+  }
+  const problem = await accepts(server, token);
+  return problem ? { problem } : { server, token };
+}
+
+/** Empty when the quarn takes the token, else a sentence. */
+export async function accepts(server: string, token: string): Promise<string> {
+  try {
+    const { ok, status, body } = await ask(
+      `${server}/quarn.v1.PrinterService/ListPrinters`,
+      {},
+      { Authorization: `Bearer ${token}` },
+    );
+    body?.cancel().catch(() => {});
+    if (ok) return "";
+    return status === 401 || status === 403
+      ? "The quarn made a token and then did not take it."
+      : `The quarn answered ${status}.`;
+  } catch (failure) {
+    return reachProblem(server, failure);
+  }
+}
+
+const ask = (address: string, message: object, headers: Record<string, string> = {}) =>
+  fetch(address, {
+    method: "POST",
+    headers: {
+      "Content-Type": "application/json",
+      "Connect-Protocol-Version": "1",
+      ...headers,
+    },
+    body: JSON.stringify(message),
+    signal: AbortSignal.timeout(ASK_TIMEOUT),
+  });
+
+export function reachProblem(server: string, failure: unknown): string {
+  const { name, cause } = failure as Error & { cause?: { code?: string } };
+  const late = name === "TimeoutError" || name === "AbortError";
+  const why = late ? SILENT : REASONS[cause?.code ?? ""];
+  return `No quarn answered at ${server}${why ? `: ${why}` : ""}.`;
+}
+
+export function joinProblem(status: number, text: string): string {
+  const message = textIn(text, "message").trim();
+  if (message) return sentence(message);
+  return status === 404
+    ? "That address answered, but not as a quarn that can be joined. Does it run the newest quarn?"
+    : `The quarn answered ${status}.`;
+}
+
+export function sentence(words: string): string {
+  const text = words.trim();
+  const end = /[.!?]$/.test(text) ? "" : ".";
+  return text.charAt(0).toUpperCase() + text.slice(1) + end;
+}
+
+/** One text of a JSON object; empty when it is not there. */
+function textIn(json: string, member: string): string {
+  try {
+    const value = JSON.parse(json)?.[member];
+    return typeof value === "string" ? value : "";
+  } catch {
+    return "";
+  }
+}
