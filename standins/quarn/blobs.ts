@@ -1,0 +1,81 @@
+import { createHash, randomBytes } from "node:crypto";
+import { createReadStream, createWriteStream, existsSync, statSync } from "node:fs";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+
+export const SHA256 = /^[0-9a-f]{64}$/;
+
+export function sha256(bytes: Uint8Array): string {
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
+/** Files by the SHA-256 of their bytes, each whole or not there. */
+export class Blobs {
+  folder: string;
+  /** The name of the drive that holds the files while it is not connected. */
+  away = "";
+
+  constructor(folder: string) {
+    this.folder = folder;
+  }
+
+  path(hash: string): string {
+    return join(this.folder, hash.slice(0, 2), hash);
+  }
+
+  has(hash: string): boolean {
+    return SHA256.test(hash) && existsSync(this.path(hash));
+  }
+
+  size(hash: string): number {
+    return this.has(hash) ? statSync(this.path(hash)).size : 0;
+  }
+
+  read(hash: string): Promise<Buffer> {
+    return readFile(this.path(hash));
+  }
+
+  stream(hash: string): Readable {
+    return createReadStream(this.path(hash));
+  }
+
+  /** Keeps the bytes and gives their hash. */
+  async put(bytes: Uint8Array): Promise<string> {
+    const hash = sha256(bytes);
+    if (!this.has(hash)) await this.#place(hash, (path) => writeFile(path, bytes, { mode: 0o600 }));
+    return hash;
+  }
+
+  /** Keeps what is sent under `hash`; false when that is not the hash of what came. */
+  async receive(hash: string, from: Readable): Promise<boolean> {
+    const seen = createHash("sha256");
+    let right = false;
+    await this.#place(hash, async (path) => {
+      const look = async function* (chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          seen.update(chunk);
+          yield chunk;
+        }
+      };
+      await pipeline(from, look, createWriteStream(path, { mode: 0o600 }));
+      right = seen.digest("hex") === hash;
+      return right;
+    });
+    return right;
+  }
+
+  /** Writes under another name first, so that no half file is ever read. */
+  async #place(hash: string, fill: (path: string) => Promise<unknown>): Promise<void> {
+    const path = this.path(hash);
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    const part = `${path}.${randomBytes(4).toString("hex")}`;
+    try {
+      if ((await fill(part)) === false) return;
+      await rename(part, path);
+    } finally {
+      await rm(part, { force: true });
+    }
+  }
+}

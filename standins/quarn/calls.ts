@@ -1,0 +1,136 @@
+import {
+  create,
+  type DescMessage,
+  type DescMethod,
+  fromBinary,
+  type Message,
+  toBinary,
+  toJson,
+} from "@bufbuild/protobuf";
+import { Code, ConnectError, type ConnectRouter, type HandlerContext } from "@connectrpc/connect";
+import {
+  file_quarn_v1_quarn,
+  file_quarn_v1_stats,
+  file_quarn_v1_tags,
+  StillWorkingSchema,
+} from "../../protocol";
+import { PARTS } from "./parts";
+import type { Quarn } from "./quarn";
+import { plain } from "./records";
+
+/** How long a call with a request id is held before it is told that the work goes on. */
+const HOLD_MS = 25_000;
+/** Those who ask give up after three minutes; a computer may have slept in between. */
+const KEEP_ANSWERS_MS = 24 * 3_600_000;
+const CALLS_KEPT = 500;
+
+const FILES = [file_quarn_v1_quarn, file_quarn_v1_stats, file_quarn_v1_tags];
+
+type Answer = object;
+type Method = (request: Message, context: HandlerContext) => Answer | Promise<Answer>;
+
+/** What was asked, for whoever drives the simulation. */
+export class CallLog {
+  readonly #calls = new Map<string, { at: number; method: DescMethod; request: Message }[]>();
+
+  note(method: DescMethod, request: Message): void {
+    const name = `${method.parent.name}.${method.name}`;
+    const calls = this.#calls.get(name) ?? [];
+    this.#calls.set(name, calls);
+    calls.push({ at: Date.now(), method, request });
+    if (calls.length > CALLS_KEPT) calls.shift();
+  }
+
+  /** The calls since it was last asked, as they came. */
+  take(name: string) {
+    const calls = this.#calls.get(name) ?? [];
+    this.#calls.delete(name);
+    return calls.map(({ at, method, request }) => ({ at, request: toJson(method.input, request) }));
+  }
+}
+
+/** Answers of calls with a request id, so that a repeated call never does the work twice. */
+class KeptAnswers {
+  readonly #quarn: Quarn;
+  readonly #answers;
+  readonly #working = new Map<string, Promise<Answer>>();
+
+  constructor(quarn: Quarn) {
+    this.#quarn = quarn;
+    this.#answers = quarn.records.table(
+      "answers",
+      plain<{ id: string; at: number; answer: string }>(),
+    );
+    quarn.every(3_600_000, () => this.#forgetOld());
+    this.#forgetOld();
+  }
+
+  async answer(id: string, output: DescMessage, work: () => Answer | Promise<Answer>) {
+    const kept = this.#answers.get(id);
+    if (kept) return fromBinary(output, Buffer.from(kept.answer, "base64"));
+    let working = this.#working.get(id);
+    if (!working) {
+      working = this.#work(id, output, work);
+      this.#working.set(id, working);
+      const over = () => this.#working.delete(id);
+      working.then(over, over);
+    }
+    let timer: NodeJS.Timeout | undefined;
+    const held = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => {
+        const detail = { desc: StillWorkingSchema, value: {} };
+        reject(new ConnectError("still working", Code.Unavailable, undefined, [detail]));
+      }, HOLD_MS);
+    });
+    return Promise.race([working, held]).finally(() => clearTimeout(timer));
+  }
+
+  async #work(id: string, output: DescMessage, work: () => Answer | Promise<Answer>) {
+    const keep = (answer: Answer) => {
+      const bytes = toBinary(output, create(output, answer as never));
+      const text = Buffer.from(bytes).toString("base64");
+      this.#answers.put({ id, at: Date.now(), answer: text });
+      return answer;
+    };
+    // An answer given at once is kept together with what the call changed.
+    const answer = this.#quarn.change(() => {
+      const now = work();
+      return now instanceof Promise ? now : keep(now);
+    });
+    return answer instanceof Promise ? keep(await answer) : answer;
+  }
+
+  #forgetOld(): void {
+    const old = this.#answers.list().filter(({ at }) => at < Date.now() - KEEP_ANSWERS_MS);
+    this.#quarn.change(() => {
+      for (const { id } of old) this.#answers.delete(id);
+    });
+  }
+}
+
+/** The services of all parts. */
+export function routes(quarn: Quarn, log: CallLog): (router: ConnectRouter) => void {
+  const kept = new KeptAnswers(quarn);
+  return (router) => {
+    // What no part answers is refused as not implemented; a part's own answers come after and hold.
+    for (const { services } of FILES) for (const service of services) router.service(service, {});
+    for (const { service, methods } of PARTS.flatMap((part) => part.services)) {
+      const answered: Record<string, unknown> = {};
+      for (const [name, work] of Object.entries(methods(quarn))) {
+        const method = service.method[name];
+        if (method?.methodKind !== "unary") {
+          answered[name] = work;
+          continue;
+        }
+        answered[name] = (request: Message & { requestId?: string }, context: HandlerContext) => {
+          log.note(method, request);
+          const run = () => (work as Method)(request, context);
+          return request.requestId
+            ? kept.answer(`${name} ${request.requestId}`, method.output, run)
+            : quarn.change(run);
+        };
+      }
+      router.service(service, answered as never);
+    }
+  };
+}

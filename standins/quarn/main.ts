@@ -1,0 +1,60 @@
+import { fstatSync } from "node:fs";
+import { host } from "./host";
+import { PORTS, whoAt } from "./ports";
+import { isSeed } from "./seeds";
+import { VERSION } from "./version";
+
+const HELP = `quarn ${VERSION}
+
+  quarn host -data FOLDER [-with-app]   hold the queue and run the printers
+  quarn agent -onshape                  reach Onshape for the quarn in use
+  quarn find [--json]                   the quarns on this network
+`;
+
+/** Ends with the program that started this one, which only ever closes the pipe. */
+function endWithInput(end: () => void): void {
+  const input = fstatSync(0);
+  if (!input.isFIFO() && !input.isSocket()) return;
+  process.stdin.on("end", end).on("error", end).resume();
+}
+
+async function runHost(args: string[]): Promise<void> {
+  const folder = args[args.indexOf("-data") + 1];
+  if (!args.includes("-data") || !folder) throw new Error("say where the data lies: -data FOLDER");
+  const { QUARN_SIMULATION_SECRET, QUARN_SIMULATION_SEED, QUARN_SIMULATION_SPEED } = process.env;
+  const running = await host(folder, {
+    secret: QUARN_SIMULATION_SECRET,
+    seed: isSeed(QUARN_SIMULATION_SEED) ? QUARN_SIMULATION_SEED : "empty",
+    speed: Number(QUARN_SIMULATION_SPEED) || 1,
+  });
+  const end = () => {
+    running.close();
+    process.exit(0);
+  };
+  process.on("SIGTERM", end).on("SIGINT", end);
+  endWithInput(end);
+  console.log(JSON.stringify({ server: running.address }));
+}
+
+async function find(args: string[]): Promise<void> {
+  const answers = await Promise.all(
+    PORTS.map(async (port) => ({ address: `127.0.0.1:${port}`, ...(await whoAt(port)) })),
+  );
+  const found = answers.filter(({ id }) => id);
+  if (args.includes("--json")) console.log(JSON.stringify(found));
+  else for (const { name, address } of found) console.log(`${name}  ${address}`);
+}
+
+const MODES: Record<string, (args: string[]) => Promise<void>> = { host: runHost, find };
+
+async function main([mode = "", ...args]: string[]): Promise<void> {
+  const run = MODES[mode];
+  if (run) return run(args);
+  console.log(HELP);
+  if (mode && !/^-*help$/.test(mode)) process.exitCode = 2;
+}
+
+main(process.argv.slice(2)).catch((error: unknown) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

@@ -1,0 +1,69 @@
+import { randomBytes, randomInt } from "node:crypto";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Code } from "@connectrpc/connect";
+import { sha256 } from "../blobs";
+import type { Quarn } from "../quarn";
+import { plain } from "../records";
+import { refusal } from "../refusals";
+
+const CODE_MS = 10 * 60_000;
+const TRIES = 5;
+
+const newToken = () => randomBytes(32).toString("hex");
+const hashOf = (token: string) => sha256(Buffer.from(token));
+
+/** The token of this computer's own application, in a file that only its owner can read. */
+function ownToken(folder: string): string {
+  const path = join(folder, "app.token");
+  const kept = existsSync(path) ? readFileSync(path, "utf8").trim() : "";
+  if (kept) return kept;
+  const token = newToken();
+  writeFileSync(`${path}.new`, token, { mode: 0o600 });
+  renameSync(`${path}.new`, path);
+  return token;
+}
+
+/** Who may call, and how another computer gets to. */
+export class Access {
+  readonly #own: string;
+  /** Computers that joined, by the hash of their token. */
+  readonly #joined;
+  #code: { code: string; expiresAt: number; tries: number } | undefined;
+
+  constructor(quarn: Quarn) {
+    this.#own = hashOf(ownToken(quarn.folder));
+    this.#joined = quarn.records.table("joined", plain<{ id: string; name: string; at: number }>());
+  }
+
+  allows(authorization: string | null | undefined): boolean {
+    const token = /^Bearer (.+)$/.exec(authorization ?? "")?.[1];
+    if (!token) return false;
+    // Hashes are compared, so the time it takes tells nothing of a token.
+    const hash = hashOf(token);
+    return hash === this.#own || this.#joined.has(hash);
+  }
+
+  makeCode(): { code: string; expiresAt: number } {
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    this.#code = { code, expiresAt: Date.now() + CODE_MS, tries: 0 };
+    return this.#code;
+  }
+
+  /** Gives a token for a code, which then holds no more. */
+  join(code: string, name: string): string {
+    const open = this.#code;
+    if (!open || open.expiresAt < Date.now() || open.tries >= TRIES) {
+      this.#code = undefined;
+      throw refusal("there is no open code: make a new one", Code.PermissionDenied);
+    }
+    if (open.code !== code) {
+      open.tries++;
+      throw refusal("that is not the code", Code.PermissionDenied);
+    }
+    this.#code = undefined;
+    const token = newToken();
+    this.#joined.put({ id: hashOf(token), name, at: Date.now() });
+    return token;
+  }
+}

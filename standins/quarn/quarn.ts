@@ -1,0 +1,159 @@
+// The program's memory and what all its parts share. A part reads and puts records in the tables
+// below; `quarn.change` keeps several of them whole or not at all. Everyone who watches is told of
+// changed records by the tables themselves: parts call `quarn.changes.tell` only for what is in no
+// table. Tables that only one part needs are made there with `quarn.records.table`.
+import { randomUUID } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import {
+  BedSchema,
+  BuildPlateSchema,
+  ChangerKindSchema,
+  EntrySchema,
+  FolderSchema,
+  type Job,
+  JobSchema,
+  JobState,
+  NotificationSchema,
+  PrinterSchema,
+  SliceSchema,
+  Topic,
+} from "../../protocol";
+import { Blobs } from "./blobs";
+import { Changes, printerEvent } from "./changes";
+import { Clock } from "./clock";
+import { Access } from "./pairing/access";
+import type { Machine } from "./printers/machines";
+import { messages, plain, Records, type Table } from "./records";
+
+/** A value that is kept by name, such as the settings. */
+export interface Note<T> {
+  value: T;
+}
+
+const isQueued = (job?: Job) => job?.state === JobState.QUEUED || job?.state === JobState.STARTING;
+
+export class Quarn {
+  readonly folder: string;
+  readonly clock: Clock;
+  readonly changes = new Changes();
+  readonly blobs: Blobs;
+  readonly records: Records;
+  readonly access: Access;
+  /** Where others reach this quarn. */
+  address = "";
+  readonly #notes: Table<{ id: string; value: unknown }>;
+  readonly #ends: (() => void)[] = [];
+
+  /** Every simulated printer, also those not added; `printers` holds what quarn knows of its own. */
+  readonly machines;
+  readonly printers;
+  readonly buildPlates;
+  readonly changerKinds;
+  /** Every print: queued, under way and ended. */
+  readonly jobs;
+  readonly beds;
+  readonly folders;
+  readonly slices;
+  readonly entries;
+  readonly notifications;
+
+  constructor(folder: string, speed = 1) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    this.folder = folder;
+    this.clock = new Clock(speed);
+    this.blobs = new Blobs(join(folder, "files"));
+    const { changes } = this;
+    const tells = (topic: Topic) => (now?: { id: string }, was?: { id: string }) =>
+      changes.tell(topic, now?.id ?? was?.id);
+    const records = new Records(join(folder, "records"), () => changes.send());
+    this.records = records;
+    this.#notes = records.table("notes", plain());
+    this.access = new Access(this);
+    this.machines = records.table("machines", plain<Machine>(), (now, was) => {
+      // Those who look for printers see another list.
+      const heard = (machine?: Machine) =>
+        machine?.on && machine.heard && [machine.name, machine.host, machine.lanOnly].join();
+      if (heard(now) !== heard(was)) changes.tell(Topic.PRINTERS);
+    });
+    this.printers = records.table("printers", messages(PrinterSchema), (now, was) => {
+      if (now) changes.gather(printerEvent(now));
+      if (!now || !was) changes.tell(Topic.PRINTERS);
+    });
+    this.buildPlates = records.table(
+      "build plates",
+      messages(BuildPlateSchema),
+      tells(Topic.BUILD_PLATES),
+    );
+    this.changerKinds = records.table(
+      "changer kinds",
+      messages(ChangerKindSchema),
+      tells(Topic.CHANGERS),
+    );
+    this.jobs = records.table("jobs", messages(JobSchema), (now, was) => {
+      if (isQueued(now) || isQueued(was)) changes.tell(Topic.QUEUE);
+      if (now?.state !== JobState.QUEUED || was?.state !== JobState.QUEUED)
+        changes.tell(Topic.JOBS, now?.id ?? was?.id);
+    });
+    this.beds = records.table("beds", messages(BedSchema), tells(Topic.BEDS));
+    this.folders = records.table("folders", messages(FolderSchema), tells(Topic.BEDS));
+    this.slices = records.table("slices", messages(SliceSchema), tells(Topic.SLICES));
+    this.entries = records.table("entries", messages(EntrySchema), tells(Topic.LIBRARY));
+    this.notifications = records.table(
+      "notifications",
+      messages(NotificationSchema),
+      tells(Topic.NOTIFICATIONS),
+    );
+  }
+
+  /**
+   * Does several changes as one: all of them are kept, or, when `work` throws or the program dies,
+   * none. `work` must not await.
+   */
+  change<R>(work: () => R): R {
+    return this.records.change(work);
+  }
+
+  /** Forgets everything but who this quarn is and who joined it. */
+  clear(): void {
+    const { id, name } = this.identity;
+    this.records.clear(["joined"]);
+    this.note("identity", { id: "", name: "" }).value = { id, name };
+  }
+
+  /** Assigning `value` keeps it; changing it in place does not. */
+  note<T>(name: string, initial: T): Note<T> {
+    const notes = this.#notes;
+    return {
+      get value() {
+        return (notes.get(name)?.value as T | undefined) ?? initial;
+      },
+      set value(value: T) {
+        notes.put({ id: name, value });
+      },
+    };
+  }
+
+  /** Who this quarn is to others: the same for as long as its folder exists. */
+  get identity(): { id: string; name: string } {
+    const note = this.note("identity", { id: "", name: "" });
+    if (!note.value.id) note.value = { id: randomUUID(), name: hostname() };
+    return note.value;
+  }
+
+  /** Runs `work` again and again until the program ends. */
+  every(ms: number, work: () => void): void {
+    const timer = setInterval(work, ms);
+    this.atEnd(() => clearInterval(timer));
+  }
+
+  atEnd(end: () => void): void {
+    this.#ends.push(end);
+  }
+
+  close(): void {
+    for (const end of this.#ends.reverse()) end();
+    this.records.close();
+  }
+}

@@ -1,0 +1,224 @@
+import { type DescMessage, fromBinary, type MessageShape, toBinary } from "@bufbuild/protobuf";
+import { Journal, type Kept } from "./journal";
+
+/** How records of a table are told apart and written down. */
+export interface Form<T> {
+  id(record: T): string;
+  encode(record: T): Uint8Array;
+  decode(bytes: Uint8Array): T;
+}
+
+/** Records that are messages of the protocol. */
+export function messages<S extends DescMessage>(
+  schema: S,
+  id: (record: MessageShape<S>) => string = (record) => (record as unknown as { id: string }).id,
+): Form<MessageShape<S>> {
+  return {
+    id,
+    encode: (record) => toBinary(schema, record),
+    decode: (bytes) => fromBinary(schema, bytes),
+  };
+}
+
+/** Records that only the server knows, kept as JSON. */
+export function plain<T extends { id: string }>(): Form<T> {
+  return {
+    id: (record) => record.id,
+    encode: (record) => Buffer.from(JSON.stringify(record)),
+    decode: (bytes) => JSON.parse(Buffer.from(bytes).toString()) as T,
+  };
+}
+
+interface Row<T> {
+  record: T;
+  bytes: Uint8Array;
+}
+
+type Heard<T> = (now: T | undefined, was: T | undefined) => void;
+
+/**
+ * Records by id, in the order in which they came. They are never changed in place: put a new one.
+ * What a table is given as it already is counts as no change.
+ */
+export class Table<T> {
+  readonly name: string;
+  readonly form: Form<T>;
+  readonly heard: Heard<T>;
+  readonly rows = new Map<string, Row<T>>();
+  readonly #records: Records;
+
+  constructor(records: Records, name: string, form: Form<T>, heard: Heard<T>) {
+    this.#records = records;
+    this.name = name;
+    this.form = form;
+    this.heard = heard;
+  }
+
+  get size(): number {
+    return this.rows.size;
+  }
+
+  get(id: string): T | undefined {
+    return this.rows.get(id)?.record;
+  }
+
+  has(id: string): boolean {
+    return this.rows.has(id);
+  }
+
+  list(): T[] {
+    return Array.from(this.rows.values(), (row) => row.record);
+  }
+
+  put(record: T): T {
+    const id = this.form.id(record);
+    const bytes = this.form.encode(record);
+    const was = this.rows.get(id);
+    if (was && Buffer.compare(was.bytes, bytes) === 0) return was.record;
+    this.#records.change(() => {
+      this.#records.noteOld(this, id, was);
+      this.rows.set(id, { record, bytes });
+    });
+    return record;
+  }
+
+  delete(id: string): boolean {
+    const was = this.rows.get(id);
+    if (!was) return false;
+    this.#records.change(() => {
+      this.#records.noteOld(this, id, was);
+      this.rows.delete(id);
+    });
+    return true;
+  }
+}
+
+/** Per table, how each touched record was before. */
+// biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
+type Old = Map<Table<any>, Map<string, Row<any> | undefined>>;
+
+/** What was changed and changed back did not change. */
+function forgetUnchanged(old: Old): void {
+  for (const [table, rows] of old) {
+    for (const [id, row] of rows) {
+      const now = table.rows.get(id);
+      if (now === row || (now && row && Buffer.compare(now.bytes, row.bytes) === 0))
+        rows.delete(id);
+    }
+  }
+}
+
+/**
+ * All that the server remembers. What happens inside one `change` is kept whole or not at all, also
+ * when the program is killed, and is written down before `change` comes back.
+ */
+export class Records {
+  readonly #journal: Journal;
+  readonly #found = new Map<string, Map<string, Uint8Array>>();
+  // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
+  readonly #tables = new Map<string, Table<any>>();
+  #old: Old | undefined;
+  readonly #followers: ((touched: ReadonlySet<string>) => void)[] = [];
+  /** Called once the change is written and everyone who listens was told of its records. */
+  readonly #done: () => void;
+
+  constructor(path: string, done: () => void = () => {}) {
+    const { journal, changes } = Journal.open(path);
+    this.#journal = journal;
+    this.#done = done;
+    for (const { table, id, bytes } of changes.flat()) {
+      const rows = this.#found.get(table) ?? new Map<string, Uint8Array>();
+      this.#found.set(table, rows);
+      if (bytes) rows.set(id, bytes);
+      else rows.delete(id);
+    }
+  }
+
+  /** `heard` is told of each record that changed, after it was written. */
+  table<T>(name: string, form: Form<T>, heard: Heard<T> = () => {}): Table<T> {
+    const table = new Table(this, name, form, heard);
+    for (const [id, bytes] of this.#found.get(name) ?? [])
+      table.rows.set(id, { record: form.decode(bytes), bytes });
+    this.#found.delete(name);
+    this.#tables.set(name, table);
+    return table;
+  }
+
+  /**
+   * Runs at the end of every change, still inside it, with the names of the tables it touched: the
+   * place to bring records up to date that follow from others.
+   */
+  follow(follower: (touched: ReadonlySet<string>) => void): void {
+    this.#followers.push(follower);
+  }
+
+  /** Must not await inside; when `work` throws, nothing has changed. */
+  change<R>(work: () => R): R {
+    if (this.#old) return work();
+    const old: Old = new Map();
+    this.#old = old;
+    let result: R;
+    try {
+      result = work();
+      if (old.size) {
+        for (const follower of this.#followers)
+          follower(new Set(Array.from(old.keys(), (table) => table.name)));
+        forgetUnchanged(old);
+        this.#write(old);
+      }
+    } catch (error) {
+      for (const [table, rows] of old) {
+        for (const [id, row] of rows) {
+          if (row) table.rows.set(id, row);
+          else table.rows.delete(id);
+        }
+      }
+      throw error;
+    } finally {
+      this.#old = undefined;
+    }
+    for (const [table, rows] of old)
+      for (const [id, row] of rows) table.heard(table.get(id), row?.record);
+    this.#done();
+    return result;
+  }
+
+  clear(except: string[]): void {
+    this.change(() => {
+      for (const [name, table] of this.#tables)
+        if (!except.includes(name)) for (const id of [...table.rows.keys()]) table.delete(id);
+    });
+  }
+
+  /** Writes only what still holds. */
+  tidy(): void {
+    const everything = function* (this: Records): Generator<Kept> {
+      for (const [table, rows] of this.#found)
+        for (const [id, bytes] of rows) yield { table, id, bytes };
+      for (const [name, table] of this.#tables)
+        for (const [id, row] of table.rows) yield { table: name, id, bytes: row.bytes };
+    };
+    this.#journal.rewrite(everything.call(this));
+  }
+
+  close(): void {
+    this.#journal.close();
+  }
+
+  /** For tables: how a record was before the change under way first touched it. */
+  noteOld<T>(table: Table<T>, id: string, row: Row<T> | undefined): void {
+    const rows = this.#old?.get(table) ?? new Map();
+    this.#old?.set(table, rows);
+    if (!rows.has(id)) rows.set(id, row);
+  }
+
+  #write(old: Old): void {
+    const changes: Kept[] = [];
+    for (const [table, rows] of old)
+      for (const id of rows.keys())
+        changes.push({ table: table.name, id, bytes: table.rows.get(id)?.bytes });
+    if (!changes.length) return;
+    this.#journal.append(changes);
+    if (this.#journal.isStale) this.tidy();
+  }
+}

@@ -1,0 +1,16 @@
+import { Code, ConnectError } from "@connectrpc/connect";
+
+/** A refusal people read: a plain sentence. */
+export function refusal(message: string, code = Code.FailedPrecondition): ConnectError {
+  return new ConnectError(message, code);
+}
+
+export function invalid(message: string): ConnectError {
+  return refusal(message, Code.InvalidArgument);
+}
+
+/** `what` as in "the bed". */
+export function found<T>(thing: T | undefined, what: string): T {
+  if (thing === undefined) throw refusal(`${what} was not found`, Code.NotFound);
+  return thing;
+}

@@ -1,0 +1,20 @@
+import type { Seed } from "./part";
+import { PARTS } from "./parts";
+import type { Quarn } from "./quarn";
+
+export const isSeed = (name: unknown): name is Seed =>
+  name === "demo" || name === "empty" || name === "large";
+
+const seedOf = (quarn: Quarn) => quarn.note<Seed | "">("seed", "");
+
+/** Whether the records are there whole; not when the program ended while it made them. */
+export const isSown = (quarn: Quarn) => seedOf(quarn).value !== "";
+
+/** Puts what `seed` begins with in the place of everything there is. */
+export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
+  seedOf(quarn).value = "";
+  quarn.clear();
+  for (const part of PARTS) await part.seed?.(quarn, seed);
+  seedOf(quarn).value = seed;
+  quarn.records.tidy();
+}

@@ -1,0 +1,118 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
+import { connectNodeAdapter } from "@connectrpc/connect-node";
+import { driveHeader } from "../../bridge/drive-name";
+import { SHA256 } from "./blobs";
+import { CallLog, routes } from "./calls";
+import { WHO } from "./ports";
+import { cameraPicture } from "./printers/camera";
+import type { Quarn } from "./quarn";
+import { Faults, type Simulation, simulationOf } from "./simulation";
+import { VERSION } from "./version";
+
+const LARGEST_MESSAGE = 256 * 1024 * 1024;
+
+function answer(response: ServerResponse, status: number, text = ""): void {
+  response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8" }).end(text);
+}
+
+async function blob(quarn: Quarn, request: IncomingMessage, response: ServerResponse, url: URL) {
+  const hash = url.pathname.slice("/blobs/".length);
+  if (!SHA256.test(hash)) return answer(response, 404, "no such file");
+  if (quarn.blobs.away) {
+    response.setHeader("X-Quarn-Away", driveHeader(quarn.blobs.away));
+    return answer(response, 503, `On ${quarn.blobs.away}, which is not connected`);
+  }
+  if (request.method === "PUT") {
+    if (await quarn.blobs.receive(hash, request)) return answer(response, 200);
+    return answer(response, 400, "the file that came is not the one named");
+  }
+  if (request.method !== "GET" && request.method !== "HEAD") return answer(response, 405);
+  if (!quarn.blobs.has(hash)) return answer(response, 404, "no such file");
+  response.writeHead(200, {
+    "Content-Type": "application/octet-stream",
+    "Content-Length": quarn.blobs.size(hash),
+    "Cache-Control": "private, max-age=31536000, immutable",
+  });
+  if (request.method === "HEAD") response.end();
+  else await pipeline(quarn.blobs.stream(hash), response);
+}
+
+function camera(quarn: Quarn, response: ServerResponse, url: URL): void {
+  const picture = cameraPicture(quarn, decodeURIComponent(url.pathname.slice("/camera/".length)));
+  response.setHeader("Cache-Control", "no-store");
+  if (picture) response.writeHead(200, { "Content-Type": "image/png" }).end(picture);
+  else answer(response, 404, "no picture");
+}
+
+async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk);
+  return JSON.parse(Buffer.concat(chunks).toString() || "{}");
+}
+
+/** Answers the protocol, files and camera pictures; and, at /simulation, whoever drives it. */
+export function serverOf(quarn: Quarn, secret = ""): Server {
+  const log = new CallLog();
+  const faults = new Faults();
+  const streams = new Set<ServerResponse>();
+  const simulation: Simulation = simulationOf(quarn, log, faults, () => {
+    for (const stream of streams) stream.destroy();
+  });
+
+  const guard: Interceptor = (next) => (request) => {
+    const name = `${request.service.name}.${request.method.name}`;
+    // Whoever joins has no token yet, only a code.
+    if (name !== "PairService.Join" && !quarn.access.allows(request.header.get("Authorization")))
+      throw new ConnectError("this computer is not joined to this quarn", Code.Unauthenticated);
+    faults.refuse(name);
+    return next(request);
+  };
+  const calls = connectNodeAdapter({
+    routes: routes(quarn, log),
+    interceptors: [guard],
+    readMaxBytes: LARGEST_MESSAGE,
+    grpc: false,
+    grpcWeb: false,
+  });
+
+  async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url ?? "/", "http://quarn");
+    const call = /^\/quarn\.v1\.(\w+)\/(\w+)$/.exec(url.pathname);
+    const name = call ? `${call[1]}.${call[2]}` : (url.pathname.split("/")[1] ?? "");
+    if (await faults.meet(name, response)) return;
+    if (call) {
+      if (name === "WatchService.Watch") {
+        streams.add(response);
+        response.on("close", () => streams.delete(response));
+      }
+      return calls(request, response);
+    }
+    if (url.pathname === WHO) {
+      const who = JSON.stringify({ ...quarn.identity, version: VERSION });
+      response.writeHead(200, { "Content-Type": "application/json" }).end(who);
+      return;
+    }
+    const authorization = request.headers.authorization;
+    const driven = url.pathname === "/simulation" && secret && authorization === `Bearer ${secret}`;
+    if (!driven && !quarn.access.allows(authorization)) return answer(response, 401);
+    if (url.pathname.startsWith("/blobs/")) return blob(quarn, request, response, url);
+    if (url.pathname.startsWith("/camera/")) return camera(quarn, response, url);
+    if (url.pathname === "/simulation" && request.method === "POST") {
+      const told = JSON.stringify(await simulation(await readJson(request)));
+      response.writeHead(200, { "Content-Type": "application/json" }).end(told);
+      return;
+    }
+    answer(response, 404);
+  }
+
+  return createServer((request, response) => {
+    handle(request, response).catch((error: unknown) => {
+      if (response.destroyed) return;
+      console.error(`${request.method} ${request.url}: ${error}`);
+      if (response.headersSent) response.destroy();
+      else answer(response, 400, error instanceof Error ? error.message : String(error));
+    });
+  });
+}

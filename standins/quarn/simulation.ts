@@ -1,0 +1,149 @@
+import type { ServerResponse } from "node:http";
+import {
+  type DescMessage,
+  fromJson,
+  type JsonObject,
+  type JsonValue,
+  type Message,
+  type MessageShape,
+  toJson,
+} from "@bufbuild/protobuf";
+import { Code, ConnectError } from "@connectrpc/connect";
+import { BedSchema, EntrySchema, JobSchema, PrinterSchema, WatchEventSchema } from "../../protocol";
+import type { CallLog } from "./calls";
+import type { Control } from "./part";
+import { PARTS } from "./parts";
+import type { Quarn } from "./quarn";
+import { found, invalid } from "./refusals";
+import { isSeed, sow } from "./seeds";
+
+/** What befalls the next calls of a method, or the next requests of "blobs" or "camera". */
+interface Fault {
+  method: string;
+  times?: number;
+  delayMs?: number;
+  refuse?: { code?: string; message?: string };
+  /** The connection closes without an answer. */
+  drop?: boolean;
+  /** Something other than the server answers. */
+  answer?: { status?: number; type?: string; body?: string; headers?: Record<string, string> };
+}
+
+/** The code of a protocol error by its name on the wire, as "not_found". */
+function codeOf(name = "failed_precondition"): Code {
+  const code = Object.entries(Code).find(
+    ([key]) => key.replace(/\B[A-Z]/g, (letter) => `_${letter}`).toLowerCase() === name,
+  );
+  if (typeof code?.[1] !== "number") throw invalid(`there is no code "${name}"`);
+  return code[1];
+}
+
+export class Faults {
+  readonly #waiting: (Fault & { times: number })[] = [];
+  readonly #refusals = new Map<string, ConnectError[]>();
+
+  add(fault: Fault): undefined {
+    if (fault.refuse) codeOf(fault.refuse.code);
+    this.#waiting.push({ times: 1, ...fault });
+  }
+
+  /** Whether a fault has answered in the server's place. */
+  async meet(name: string, response: ServerResponse): Promise<boolean> {
+    const fault = this.#waiting.find(({ method }) => method === name);
+    if (!fault) return false;
+    if (--fault.times <= 0) this.#waiting.splice(this.#waiting.indexOf(fault), 1);
+    const { delayMs, refuse, drop, answer } = fault;
+    if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
+    if (drop) {
+      response.destroy();
+      return true;
+    }
+    if (answer) {
+      const type = answer.type ?? "text/html";
+      response.writeHead(answer.status ?? 200, { "Content-Type": type, ...answer.headers });
+      response.end(answer.body ?? "");
+      return true;
+    }
+    if (refuse) {
+      const refusals = this.#refusals.get(name) ?? [];
+      refusals.push(new ConnectError(refuse.message ?? "refused", codeOf(refuse.code)));
+      this.#refusals.set(name, refusals);
+    }
+    return false;
+  }
+
+  /** Inside the protocol, where a refusal can be put into the call's own form. */
+  refuse(name: string): void {
+    const refusal = this.#refusals.get(name)?.shift();
+    if (refusal) throw refusal;
+  }
+}
+
+export type Simulation = (command: Record<string, unknown>) => Promise<object>;
+
+const LISTS: Record<string, [DescMessage, (quarn: Quarn) => Message[]]> = {
+  printers: [PrinterSchema, (quarn) => quarn.printers.list()],
+  beds: [BedSchema, (quarn) => quarn.beds.list()],
+  jobs: [JobSchema, (quarn) => quarn.jobs.list()],
+  entries: [EntrySchema, (quarn) => quarn.entries.list()],
+};
+
+/** The record with some fields set, given in their JSON form; null takes one away. */
+export function withFields<S extends DescMessage>(
+  schema: S,
+  record: MessageShape<S>,
+  fields: JsonObject,
+): MessageShape<S> {
+  return fromJson(schema, { ...(toJson(schema, record) as JsonObject), ...fields });
+}
+
+/**
+ * For whoever drives the simulation: looks at it, changes anything in it, and lets things go wrong.
+ * One command does all that its members name.
+ */
+export function simulationOf(
+  quarn: Quarn,
+  log: CallLog,
+  faults: Faults,
+  cutStreams: () => void,
+): Simulation {
+  const controls: Record<string, Control> = {
+    next: (fault: Fault) => faults.add(fault),
+    calls: (method: string) => ({ calls: log.take(method) }),
+    streams: () => ({ streams: quarn.changes.open }),
+    list: (name: string, { limit }: { limit?: number }) => {
+      const [schema, records] = found(LISTS[name], `"${name}"`);
+      return {
+        list: records(quarn)
+          .slice(0, limit)
+          .map((record) => toJson(schema, record)),
+      };
+    },
+    event: (event: JsonValue) => {
+      quarn.changes.gather(fromJson(WatchEventSchema, event));
+      quarn.changes.send();
+      return undefined;
+    },
+    stream: (state: "silent" | "cut" | "on") => {
+      quarn.changes.silent = state === "silent";
+      if (state === "cut") cutStreams();
+      return undefined;
+    },
+    speed: (speed: number) => {
+      quarn.clock.speed = speed;
+      return undefined;
+    },
+    seed: async (seed: unknown) => {
+      if (!isSeed(seed)) throw invalid(`there is no seed "${seed}"`);
+      await sow(quarn, seed);
+      return {};
+    },
+  };
+  for (const part of PARTS) Object.assign(controls, part.controls?.(quarn));
+  return async (command) => {
+    const told = {};
+    for (const [name, value] of Object.entries(command))
+      Object.assign(told, await controls[name]?.(value, command));
+    return told;
+  };
+}
