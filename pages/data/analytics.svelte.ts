@@ -1,4 +1,5 @@
 import type { EventName, EventProperties } from "../../bridge/events";
+import { followShell } from "./shell";
 
 /** Whether the person shares how quarn is used. */
 class Sharing {
@@ -16,15 +17,8 @@ export const analytics = new Sharing();
 
 /** Follows the shell's choice; call what it gives back to stop. */
 export function watchAnalytics(): () => void {
-  const stop = window.quarn.onAnalytics(({ share }) => analytics.take(share));
-  window.quarn.analytics().then(
-    ({ share }) => {
-      // A change that came meanwhile is newer than this answer.
-      if (!analytics.known) analytics.take(share);
-    },
-    () => {},
-  );
-  return stop;
+  const { quarn } = window;
+  return followShell(quarn.analytics, quarn.onAnalytics, ({ share }) => analytics.take(share));
 }
 
 export function setSharing(share: boolean): void {

@@ -1,0 +1,125 @@
+import type {
+  Catalog,
+  CatalogColor,
+  CatalogModel,
+  SliceSettings,
+  Tray,
+} from "../../protocol/gen/quarn/v1/quarn_pb";
+
+/** Two colours closer than this, in steps of red, green and blue, count as the same. */
+const NEAR = 64;
+const PLAIN_PART = "#b4b9c0";
+
+/** The colours offered for generic filaments. */
+export const filamentColors = [
+  { label: "Black", color: "#000000" },
+  { label: "White", color: "#FFFFFF" },
+  { label: "Gray", color: "#8E9089" },
+  { label: "Red", color: "#C12E1F" },
+  { label: "Orange", color: "#FF6A13" },
+  { label: "Yellow", color: "#F4EE2A" },
+  { label: "Bambu Green", color: "#00AE42" },
+  { label: "Blue", color: "#0A2989" },
+  { label: "Purple", color: "#5E43B7" },
+  { label: "Pink", color: "#F55A74" },
+  { label: "Dark Brown", color: "#7D6556" },
+].map(({ label, color }) => ({ color, label, title: `${label}, ${color}` }));
+
+type Rgb = [red: number, green: number, blue: number];
+
+/** The red, green and blue of "#" and six hexadecimal digits. */
+export function parse(color: string): Rgb | undefined {
+  if (!/^#[0-9a-f]{6}$/i.test(color)) return undefined;
+  const bits = Number.parseInt(color.slice(1), 16);
+  return [bits >> 16, (bits >> 8) & 255, bits & 255];
+}
+
+export function sameColor(a: string, b: string): boolean {
+  const one = parse(a);
+  const other = parse(b);
+  if (!one || !other) return false;
+  return one.reduce((sum, value, i) => sum + (value - (other[i] ?? 0)) ** 2, 0) <= NEAR ** 2;
+}
+
+const hues: [below: number, name: string][] = [
+  [70, "Yellow"],
+  [165, "Green"],
+  [195, "Cyan"],
+  [255, "Blue"],
+  [295, "Purple"],
+];
+
+/** A name for any colour; empty for what is none. */
+export function guess(color: string): string {
+  const rgb = parse(color);
+  if (!rgb) return "";
+  const [r, g, b] = rgb.map((value) => value / 255) as Rgb;
+  const high = Math.max(r, g, b);
+  const low = Math.min(r, g, b);
+  const range = high - low;
+  const light = (high + low) / 2;
+  const saturation = range === 0 ? 0 : range / (1 - Math.abs(2 * light - 1));
+  if (light < 0.12) return "Black";
+  if (light > 0.92) return "White";
+  if (saturation < 0.15) {
+    if (light < 0.35) return "Dark gray";
+    return light > 0.7 ? "Light gray" : "Gray";
+  }
+  const sixth =
+    high === r ? (g - b) / range : high === g ? 2 + (b - r) / range : 4 + (r - g) / range;
+  const hue = (sixth * 60 + 360) % 360;
+  if (hue < 15 || hue >= 345) return light > 0.75 ? "Pink" : "Red";
+  if (hue < 45) return light < 0.4 ? "Brown" : "Orange";
+  return hues.find(([below]) => hue < below)?.[1] ?? "Pink";
+}
+
+/** What a filament's colour is called: as the catalogue has it, else a guess. */
+export function colorName(
+  table: CatalogColor[] | undefined,
+  color: string,
+  code = "",
+  filamentId = "",
+): string {
+  const coded = code && table?.find((entry) => entry.code === code);
+  if (coded) return coded.name;
+  const wanted = color.toLowerCase();
+  const named = (table ?? []).filter(
+    (entry) =>
+      entry.colors[0]?.toLowerCase() === wanted && (!filamentId || entry.filamentId === filamentId),
+  );
+  const [name, ...others] = new Set(named.map((entry) => entry.name));
+  return name !== undefined && others.length === 0 ? name : guess(color);
+}
+
+export function trayColorName(table: CatalogColor[] | undefined, tray: Tray): string {
+  return tray.colorName || colorName(table, tray.color, tray.colorCode, tray.filamentId);
+}
+
+/** What a tray holds, in words. */
+export function holds(table: CatalogColor[] | undefined, tray: Tray): string {
+  return [tray.filament || tray.material, trayColorName(table, tray)].filter(Boolean).join(" ");
+}
+
+/** The filament id of a preset, whose name may end in " @" and a printer. */
+export function filamentIdOf(models: CatalogModel[], preset: string): string {
+  const bare = (name: string) => name.replace(/ @.*$/s, "");
+  const wanted = bare(preset);
+  for (const { filaments } of models) {
+    const found = filaments.find(({ name, filamentId }) => filamentId && bare(name) === wanted);
+    if (found) return found.filamentId;
+  }
+  return "";
+}
+
+export function settingsColorName(
+  catalog: Catalog | undefined,
+  { color, colorCode, filament }: SliceSettings,
+): string {
+  const filamentId = filamentIdOf(catalog?.models ?? [], filament);
+  return colorName(catalog?.colors, color, colorCode, filamentId);
+}
+
+/** The colour a part is drawn in. */
+export function partColor(filament: string): string {
+  return parse(filament) ? filament.toLowerCase() : PLAIN_PART;
+}

@@ -1,0 +1,65 @@
+import {
+  type Printer,
+  type PrinterError,
+  PrinterStatus,
+} from "../../protocol/gen/quarn/v1/quarn_pb";
+
+/** Where the printers' maker explains the codes they report. */
+const CODES_SITE = "https://e.bambulab.com";
+
+/** What a printer reports when a print was cancelled, which is no fault. */
+const CANCELED = ["0300400C", "0500400E"];
+
+export interface Fault {
+  title: string;
+  details: string[];
+  codes: string[];
+  /** It keeps prints off the printer. */
+  blocks: boolean;
+}
+
+function plainCode(code: string): string {
+  return code.replace(/^HMS_/, "").replaceAll("_", "").toUpperCase();
+}
+
+export function canceled(code: string): boolean {
+  return CANCELED.includes(plainCode(code));
+}
+
+/** The errors that keep prints off a printer. */
+export function blocking({ errors, codesAside }: Printer): PrinterError[] {
+  return errors.filter(({ code }) => !canceled(code) && !codesAside.includes(code));
+}
+
+export function faultOf(printer: Printer): Fault | undefined {
+  const blocks = blocking(printer);
+  // While a print is paused, what was cleared may still be why.
+  const paused = printer.status === PrinterStatus.PAUSED;
+  const errors = paused ? printer.errors.filter(({ code }) => !canceled(code)) : blocks;
+  if (errors.length === 0) return undefined;
+  const fault = { codes: errors.map(({ code }) => code), blocks: blocks.length > 0 };
+  const [shortest, ...others] = errors
+    .map(({ message }) => message)
+    .filter((message) => message.trim())
+    .sort((a, b) => a.length - b.length)
+    .map((message) => message.trim());
+  if (shortest === undefined) {
+    const details = ["Bambu's list has no words for it."];
+    return { title: "The printer reports a fault", details, ...fault };
+  }
+  const { head, rest } = firstSentence(shortest);
+  const details = new Set(rest ? [rest, ...others] : others);
+  return { title: head, details: [...details], ...fault };
+}
+
+function firstSentence(text: string): { head: string; rest: string } {
+  const [, head = text, rest = ""] = /^(.+?[.!?])\s+(.+)$/s.exec(text) ?? [];
+  return { head: head.replace(/\.$/, ""), rest };
+}
+
+/** The page that explains a code, for the codes that have one. */
+export function lookUp(code: string, serial: string): string | undefined {
+  if (!code.startsWith("HMS_")) return undefined;
+  const about = `e=${plainCode(code)}&d=${encodeURIComponent(serial)}`;
+  return `${CODES_SITE}/index.php?${about}&s=device_hms&lang=en`;
+}

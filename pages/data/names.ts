@@ -1,0 +1,35 @@
+import { FileKind } from "../../protocol/gen/quarn/v1/quarn_pb";
+
+const LONGEST_NAME = 48;
+
+const kinds: Partial<Record<FileKind, string>> = {
+  [FileKind.STL]: "STL",
+  [FileKind.PROJECT]: "Bambu Studio project",
+  [FileKind.SLICED]: "Sliced 3MF",
+  [FileKind.STEP]: "STEP",
+  [FileKind.OBJ]: "OBJ",
+  [FileKind.AMF]: "AMF",
+  [FileKind.GLTF]: "glTF",
+  [FileKind.FBX]: "FBX",
+};
+
+export function kindName(kind: FileKind): string {
+  return kinds[kind] ?? "File";
+}
+
+/** A name without the ending of a part's or a sliced file. */
+export function stripExt(name: string): string {
+  return name.replace(/(\.gcode)?\.(3mf|stl|step|stp|obj|amf|gltf|glb|fbx)$/i, "");
+}
+
+/** A name as short as a list wants it: up to the first dash or colon that parts it. */
+export function shortName(name: string): string {
+  const whole = stripExt(name).trim();
+  const [, head = whole] = /^(.+?)(?: [-–—] |: )/s.exec(whole) ?? [];
+  return ellipsis(head, LONGEST_NAME);
+}
+
+/** A text cut to at most `longest` characters. */
+export function ellipsis(text: string, longest: number): string {
+  return text.length > longest ? `${text.slice(0, longest - 1).trimEnd()}…` : text;
+}
