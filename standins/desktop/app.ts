@@ -1,0 +1,144 @@
+import { readFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import type { LoginItemSettings, Settings } from "electron";
+import { asked, desk, surroundings } from "./desk";
+import { allowed, Emitter, unsupported } from "./strict";
+import { BrowserWindow } from "./window";
+
+const EVENTS = [
+  "will-finish-launching",
+  "ready",
+  "open-url",
+  "open-file",
+  "activate",
+  "second-instance",
+  "window-all-closed",
+  "before-quit",
+  "will-quit",
+  "quit",
+  "browser-window-created",
+  "web-contents-created",
+];
+
+const FOLDERS: Record<string, () => string> = {
+  userData: () => desk.data,
+  home: homedir,
+  temp: tmpdir,
+  appData: () => join(desk.data, ".."),
+  downloads: () => join(homedir(), "Downloads"),
+  desktop: () => join(homedir(), "Desktop"),
+  documents: () => join(homedir(), "Documents"),
+};
+
+function packageFile(): { name: string; productName?: string; version: string } {
+  return JSON.parse(readFileSync(join(desk.root, "package.json"), "utf8"));
+}
+
+const onlyOn = (platform: NodeJS.Platform, name: string) => {
+  if (surroundings.platform !== platform) unsupported(`app.${name} on ${surroundings.platform}`);
+};
+
+class App extends Emitter {
+  private ready = false;
+  private quitting = false;
+  private loginItem: Settings = { openAtLogin: false };
+  private readonly protocols = new Set<string>();
+  /** Command-line switches for Chromium, read when it starts. */
+  readonly switches: string[] = [];
+  /** Set by the program that starts the application. */
+  lock: (additionalData: unknown) => boolean = () => true;
+  end: (code: number) => void = () => {};
+
+  constructor() {
+    super("app", EVENTS);
+    BrowserWindow.onAllClosed = () => {
+      if (this.quitting) this.leave();
+      else if (this.listenerCount("window-all-closed")) this.emit("window-all-closed");
+      else this.quit();
+    };
+  }
+
+  /** Chromium runs: windows can open. */
+  becomeReady(): void {
+    this.ready = true;
+    this.emit("ready", {}, {});
+  }
+  isReady = (): boolean => this.ready;
+  whenReady = (): Promise<void> =>
+    this.ready ? Promise.resolve() : new Promise((done) => this.once("ready", () => done()));
+
+  requestSingleInstanceLock = (additionalData?: Record<string, unknown>): boolean =>
+    this.lock(additionalData);
+
+  quit(): void {
+    if (this.quitting || !allowed(this, "before-quit")) return;
+    this.quitting = true;
+    const windows = BrowserWindow.getAllWindows();
+    if (!windows.length) this.leave();
+    // One that stays open keeps the application running.
+    else if (!windows.every((window) => window.closes())) this.quitting = false;
+  }
+  private leave(): void {
+    if (allowed(this, "will-quit")) this.exit(0);
+    else this.quitting = false;
+  }
+  exit(code = 0): void {
+    this.quitting = true;
+    this.emit("quit", {}, code);
+    this.end(code);
+  }
+  /** Where it would start again, it only ends: whoever started it decides. */
+  relaunch(): void {
+    asked("relaunch");
+  }
+  focus(): void {}
+
+  getVersion = (): string => packageFile().version;
+  getName = (): string => packageFile().productName ?? packageFile().name;
+  getAppPath = (): string => desk.root;
+  getPath(name: string): string {
+    return FOLDERS[name]?.() ?? unsupported(`app.getPath("${name}")`);
+  }
+  getLocale = (): string => Intl.DateTimeFormat().resolvedOptions().locale;
+  get isPackaged(): boolean {
+    return surroundings.packaged ?? false;
+  }
+  isInApplicationsFolder(): boolean {
+    onlyOn("darwin", "isInApplicationsFolder");
+    return this.isPackaged;
+  }
+  setAppUserModelId(id: string): void {
+    onlyOn("win32", "setAppUserModelId");
+    asked("setAppUserModelId", id);
+  }
+  setLoginItemSettings(settings: Settings): void {
+    // As in Electron, Linux has no login items and says nothing of it.
+    if (surroundings.platform === "linux") return;
+    this.loginItem = settings;
+    asked("setLoginItemSettings", settings);
+  }
+  getLoginItemSettings(): Partial<LoginItemSettings> {
+    const openAtLogin = this.loginItem.openAtLogin ?? false;
+    // Only macOS tells that it opened the application at login.
+    const wasOpenedAtLogin =
+      surroundings.platform === "darwin" && process.argv.includes("--at-login");
+    return { openAtLogin, wasOpenedAtLogin };
+  }
+  setAsDefaultProtocolClient(protocol: string): boolean {
+    this.protocols.add(protocol);
+    asked("setAsDefaultProtocolClient", protocol);
+    return true;
+  }
+  isDefaultProtocolClient = (protocol: string): boolean => this.protocols.has(protocol);
+  getApplicationNameForProtocol = (url: string): string =>
+    desk.links[new URL(url).protocol.slice(0, -1)] ?? "";
+
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string): void => {
+      this.switches.push(value === undefined ? `--${name}` : `--${name}=${value}`);
+    },
+  };
+}
+
+export const app = new App();

@@ -1,0 +1,376 @@
+import { readFileSync } from "node:fs";
+import { resolve } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import type { WebPreferences } from "electron";
+import type { CDPSession, Page } from "playwright-core";
+import { running } from "./chromium";
+import { decode, encode } from "./clone";
+import { desk, surroundings } from "./desk";
+import {
+  inPage,
+  type PageFacts,
+  type PageMessage,
+  type PageState,
+  type WindowMessage,
+} from "./in-page";
+import { type Frame, invoked, received } from "./ipc";
+import { answer, fetchable, registered } from "./scheme";
+import { allowed, Emitter, strict, unsupported } from "./strict";
+
+const EVENTS = [
+  "did-finish-load",
+  "did-fail-load",
+  "did-start-navigation",
+  "will-navigate",
+  "did-navigate",
+  "did-navigate-in-page",
+  "dom-ready",
+  "destroyed",
+  "render-process-gone",
+  "page-title-updated",
+];
+
+/** The global name by which a window reaches its page. */
+const NAME = `desktop${Math.random().toString(36).slice(2)}`;
+
+/** The address that answers what pages fetch of the registered schemes. */
+export const pages = { loopback: "" };
+
+const all = new Set<WebContents>();
+
+let shortcuts: string[] = [];
+let pressed: (keys: string) => void = () => {};
+/** Pages let these keys go to the menu when they don't use them. */
+export function followShortcuts(keys: string[], run: (keys: string) => void): void {
+  shortcuts = keys;
+  pressed = run;
+  for (const contents of all) contents.tellState({});
+}
+
+type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => {
+  action: string;
+};
+
+let lastId = 0;
+let making: Promise<unknown> = Promise.resolve();
+
+/** Makes a window of its own; one after the other, to know which page is whose. */
+function makePage(): Promise<Page> {
+  const made = making.then(async () => {
+    const { profile, system } = await running;
+    const [page] = await Promise.all([
+      profile.waitForEvent("page"),
+      system.send("Target.createTarget", { url: "about:blank", newWindow: true }),
+    ]);
+    return page;
+  });
+  making = made.catch(() => {});
+  return made;
+}
+
+export class WebContents extends Emitter {
+  readonly id = ++lastId;
+  readonly opened: Promise<{ page: Page; cdp: CDPSession }>;
+  readonly mainFrame: Frame;
+  private url = "";
+  private title = "";
+  private gone = false;
+  /** True while the shell itself has the page go somewhere. */
+  private sent = false;
+  private loaded: Promise<unknown> = Promise.resolve();
+  private context = 0;
+  private frameId = "";
+  private stateScript = "";
+  private state: PageState = { visible: true, focused: false, shortcuts };
+  private openHandler: OpenHandler | undefined;
+  /** A mouse's side button, which is the window's to tell. */
+  onCommand: (command: string) => void = () => {};
+
+  constructor(preferences: WebPreferences) {
+    super("webContents", EVENTS);
+    const self = this;
+    this.mainFrame = strict("WebFrameMain", {
+      get url() {
+        return self.url;
+      },
+      get origin() {
+        return new URL(self.url).origin;
+      },
+      parent: null,
+      get top() {
+        return self.mainFrame;
+      },
+    });
+    all.add(this);
+    this.opened = this.open(preferences);
+    this.opened.catch((error: unknown) => {
+      if (!this.gone) console.error("A window could not be opened:", error);
+    });
+  }
+
+  private async open(preferences: WebPreferences) {
+    const page = await makePage();
+    const cdp = await page.context().newCDPSession(page);
+    page.on("popup", (popup) => popup.close().catch(() => {}));
+    page.on("close", () => this.destroyed());
+    page.on("crash", () =>
+      this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }),
+    );
+    page.on("pageerror", (error) => console.error(`${this.url}:`, error));
+    page.on("console", (message) => {
+      if (message.type() === "error") console.error(`${this.url}: ${message.text()}`);
+    });
+    cdp.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name !== `${NAME}Wire`) return;
+      this.heard(JSON.parse(payload), executionContextId).catch((error: unknown) => {
+        if (!this.gone) console.error("A page's message failed:", error);
+      });
+    });
+    cdp.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return;
+      this.url = frame.url + (frame.urlFragment ?? "");
+      this.emit("did-navigate", {}, this.url, -1, "");
+    });
+    cdp.on("Page.navigatedWithinDocument", ({ url }) => {
+      this.url = url;
+      this.emit("did-start-navigation", this.navigation(url, true), url, true, true);
+      this.emit("did-navigate-in-page", {}, url, true);
+    });
+    cdp.on("Page.domContentEventFired", () => this.emit("dom-ready", {}));
+    cdp.on("Page.loadEventFired", () => this.emit("did-finish-load", {}));
+    cdp.on("Fetch.requestPaused", (paused) => {
+      this.requested(cdp, paused).catch((error: unknown) => {
+        if (!this.gone) console.error(`${paused.request.url}:`, error);
+      });
+    });
+    const facts: PageFacts = {
+      name: NAME,
+      mac: surroundings.platform === "darwin",
+      loopback: pages.loopback.replace("*", `w${this.id}-*`),
+      schemes: fetchable(),
+    };
+    const preload = preferences.preload
+      ? `(require, module, exports) => {${readFileSync(preferences.preload, "utf8")}\n}`
+      : "undefined";
+    const source = `(${inPage})(${JSON.stringify(facts)}, ${encode}, ${decode}, ${preload});`;
+    await Promise.all([
+      cdp.send("Page.enable"),
+      cdp.send("Runtime.enable"),
+      cdp.send("Runtime.addBinding", { name: `${NAME}Wire` }),
+      cdp.send("Page.addScriptToEvaluateOnNewDocument", { source }),
+      cdp.send("Fetch.enable", {
+        patterns: [
+          ...registered().map((scheme) => ({ urlPattern: `${scheme}:*` })),
+          { urlPattern: "*", resourceType: "Document" as const },
+        ],
+      }),
+      this.writeState(cdp),
+    ]);
+    this.frameId = (await cdp.send("Page.getFrameTree")).frameTree.frame.id;
+    return { page, cdp };
+  }
+
+  private navigation(url: string, isSameDocument: boolean) {
+    return { url, isSameDocument, isMainFrame: true, frame: this.mainFrame };
+  }
+
+  private async requested(
+    cdp: CDPSession,
+    { requestId, request, frameId, resourceType, redirectedRequestId }: Paused,
+  ): Promise<void> {
+    if (registered().some((scheme) => request.url.startsWith(`${scheme}:`))) {
+      const response = await answer(request.url, {
+        method: request.method,
+        headers: request.headers,
+      });
+      await cdp.send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: response.status,
+        responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
+        body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+      });
+      return;
+    }
+    const ofPage = frameId === this.frameId && resourceType === "Document";
+    const url = request.url + (request.urlFragment ?? "");
+    if (ofPage && !redirectedRequestId) {
+      const details = this.navigation(url, false);
+      this.emit("did-start-navigation", details, url, false, true);
+      if (!this.sent && !allowed(this, "will-navigate", details, url)) {
+        await cdp.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+        return;
+      }
+    }
+    if (ofPage && request.url.startsWith("file:")) {
+      const file = fileURLToPath(request.url);
+      await cdp.send("Fetch.fulfillRequest", {
+        requestId,
+        responseCode: 200,
+        responseHeaders: [{ name: "content-type", value: "text/html" }],
+        body: Buffer.from(reachable(readFileSync(file, "utf8"))).toString("base64"),
+      });
+      return;
+    }
+    await cdp.send("Fetch.continueRequest", { requestId });
+  }
+
+  private async heard(message: PageMessage, context: number): Promise<void> {
+    if (message.kind === "started") {
+      this.context = context;
+      return;
+    }
+    if (context !== this.context) return;
+    if (message.kind === "invoke") {
+      const done = await invoked(this, message.channel, decode(message.args) as unknown[]);
+      if (context === this.context) await this.tell({ kind: "answer", id: message.id, ...done });
+    } else if (message.kind === "send") {
+      received(this, message.channel, decode(message.args) as unknown[]);
+    } else if (message.kind === "open") {
+      this.asksToOpen(message.url);
+    } else if (message.kind === "shortcut") {
+      pressed(message.keys);
+    } else if (message.kind === "command") {
+      this.onCommand(message.command);
+    } else {
+      const paths = await Promise.all(
+        Array.from({ length: message.count }, (_, index) => this.pathOf(message.id, index)),
+      );
+      await this.tell({ kind: "paths", id: message.id, paths });
+    }
+  }
+
+  private async pathOf(id: number, index: number): Promise<string> {
+    const { cdp } = await this.opened;
+    const { result } = await cdp.send("Runtime.callFunctionOn", {
+      executionContextId: this.context,
+      functionDeclaration: `(id, index) => globalThis.${NAME}.file(id, index)`,
+      arguments: [{ value: id }, { value: index }],
+    });
+    if (!result.objectId) return "";
+    return (await cdp.send("DOM.getFileInfo", { objectId: result.objectId })).path;
+  }
+
+  private asksToOpen(url: string): void {
+    const details = { url, frameName: "", disposition: "new-window" };
+    const wanted = this.openHandler?.(details);
+    if (wanted?.action !== "deny") unsupported("a window that a page opens by itself");
+  }
+
+  private async tell(message: WindowMessage): Promise<void> {
+    const { cdp } = await this.opened;
+    if (this.gone || !this.context) return;
+    await cdp
+      .send("Runtime.callFunctionOn", {
+        executionContextId: this.context,
+        functionDeclaration: `(message) => globalThis.${NAME}.receive(JSON.parse(message))`,
+        arguments: [{ value: JSON.stringify(message) }],
+      })
+      // The document it was meant for has gone.
+      .catch(() => {});
+  }
+
+  private async writeState(cdp: CDPSession): Promise<void> {
+    const before = this.stateScript;
+    const { identifier } = await cdp.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: `Object.defineProperty(globalThis, "${NAME}State", { value: ${JSON.stringify(this.state)}, writable: true });`,
+    });
+    this.stateScript = identifier;
+    if (before) {
+      await cdp.send("Page.removeScriptToEvaluateOnNewDocument", { identifier: before });
+    }
+  }
+
+  /** Tells the page, and every later document of it, how its window stands. */
+  tellState(change: Partial<PageState>): void {
+    this.state = { ...this.state, ...change, shortcuts };
+    const { state } = this;
+    this.opened
+      .then(async ({ cdp }) => {
+        await this.writeState(cdp);
+        await this.tell({ kind: "state", state });
+      })
+      .catch(() => {});
+  }
+
+  private destroyed(): void {
+    if (this.gone) return;
+    this.gone = true;
+    all.delete(this);
+    this.emit("destroyed", {});
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.tell({ kind: "message", channel, args: encode(args) });
+  }
+
+  async loadURL(url: string): Promise<void> {
+    const { page } = await this.opened;
+    this.sent = true;
+    this.loaded = page.goto(url, { waitUntil: "load", timeout: 0 });
+    try {
+      await this.loaded;
+    } catch (error) {
+      const [, code = "ERR_FAILED"] = /net::(ERR_\w+)/.exec(String(error)) ?? [];
+      throw Object.assign(new Error(`${code} loading '${url}'`), { code, url });
+    } finally {
+      this.sent = false;
+    }
+  }
+
+  loadFile(path: string, { hash = "", search = "" } = {}): Promise<void> {
+    const url = pathToFileURL(resolve(desk.root, path));
+    return this.loadURL(Object.assign(url, { hash, search }).href);
+  }
+
+  reload(): void {
+    this.opened
+      .then(async ({ page }) => {
+        this.sent = true;
+        await page.reload({ timeout: 0 }).finally(() => {
+          this.sent = false;
+        });
+      })
+      .catch(() => {});
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const { cdp } = await this.opened;
+    await this.loaded.catch(() => {});
+    const { result, exceptionDetails } = await cdp.send("Runtime.evaluate", {
+      expression: code,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture,
+    });
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    }
+    return result.value;
+  }
+
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.openHandler = handler;
+  }
+
+  getURL = () => this.url;
+  getTitle = () => this.title;
+  isDestroyed = () => this.gone;
+}
+
+interface Paused {
+  requestId: string;
+  request: { url: string; urlFragment?: string; method: string; headers: Record<string, string> };
+  frameId: string;
+  resourceType: string;
+  redirectedRequestId?: string;
+}
+
+/** Lets a document's policy allow the loopback port exactly where it allows the scheme itself. */
+function reachable(document: string): string {
+  const origin = pages.loopback.split("/", 3).join("/");
+  return document.replace(/connect-src[^;"]*/g, (sources) =>
+    sources.replace(/\b([\w-]+):(?=\s|$)/g, (source, scheme) =>
+      fetchable().includes(scheme) ? `${source} ${origin}` : source,
+    ),
+  );
+}

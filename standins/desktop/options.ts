@@ -1,0 +1,49 @@
+import { resolve } from "node:path";
+
+export interface Options {
+  /** Answer a program that drives the application: one line on standard output, dialogs answered from outside. */
+  drive: boolean;
+  data: string;
+  platform: NodeJS.Platform;
+  dark: boolean;
+  headless: boolean;
+  /** What the application itself was launched with. */
+  launch: string[];
+}
+
+const PLATFORMS = ["darwin", "win32", "linux"];
+
+function hasDisplay(): boolean {
+  if (process.platform !== "linux") return true;
+  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+export function readOptions(args: readonly string[], root: string): Options {
+  const left = [...args];
+  const flag = (name: string) => {
+    const at = left.indexOf(name);
+    if (at >= 0) left.splice(at, 1);
+    return at >= 0;
+  };
+  const value = (name: string) => {
+    const at = left.indexOf(name);
+    if (at < 0) return undefined;
+    const [, given] = left.splice(at, 2);
+    if (!given) throw new Error(`${name} needs a value.`);
+    return given;
+  };
+  const platform = value("--platform") ?? process.platform;
+  if (!PLATFORMS.includes(platform))
+    throw new Error(`--platform is one of ${PLATFORMS.join(", ")}.`);
+  const headed = flag("--headed");
+  const headless = flag("--headless");
+  const drive = flag("--drive");
+  return {
+    drive,
+    data: resolve(value("--data") ?? resolve(root, "data/quarn")),
+    platform: platform as NodeJS.Platform,
+    dark: flag("--dark"),
+    headless: headless || (!headed && (drive || !hasDisplay())),
+    launch: left,
+  };
+}
