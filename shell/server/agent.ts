@@ -36,6 +36,7 @@ function launch(): ChildProcess | undefined {
       ...onshapeAgentEnv(),
     },
   });
+  if (child.pid === undefined) return child; // Its error is on the way.
   for (const output of [child.stdout, child.stderr]) {
     output.on("data", (text) => log().write(text));
   }

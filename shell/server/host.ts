@@ -36,6 +36,7 @@ function launch(): ChildProcess | undefined {
     stdio: ["pipe", "pipe", "pipe"],
     windowsHide: true,
   });
+  if (child.pid === undefined) return child; // Its error is on the way.
   child.stderr.on("data", (text) => log().write(text));
   createInterface({ input: child.stdout }).on("line", (line) => {
     log().write(`${line}\n`);

@@ -1,0 +1,133 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Config } from "./config";
+import type { Announcement } from "./server/host";
+
+const desk = vi.hoisted(() => ({ folder: "", hosts: false, done: [] as string[] }));
+const note = vi.hoisted(
+  () =>
+    (what: string) =>
+    (...args: unknown[]) =>
+      void desk.done.push([what, ...args.filter((arg) => typeof arg === "string")].join(" ")),
+);
+
+vi.mock("electron", () => ({ app: { getPath: () => desk.folder } }));
+vi.mock("./server/host", () => ({
+  hostRuns: () => desk.hosts,
+  startHost() {
+    if (!desk.hosts) desk.done.push("start host");
+    desk.hosts = true;
+  },
+  stopHost() {
+    if (desk.hosts) desk.done.push("stop host");
+    desk.hosts = false;
+  },
+}));
+vi.mock("./server/agent", () => ({
+  restartAgent: note("restart agent"),
+  stopAgent: note("stop agent"),
+}));
+vi.mock("./server/join", () => ({
+  joinQuarn: async (server: string, code: string) =>
+    code ? { server, token: "theirs" } : { problem: "The code is six digits." },
+}));
+vi.mock("./pages", () => ({ broadcast: note("all pages:"), tell: note("tell") }));
+vi.mock("./opening", () => ({
+  forgetGiven: note("forget"),
+  reloadWithGiven: note("reload with what was given"),
+}));
+vi.mock("./analytics", () => ({ track: () => {} }));
+
+const RELOAD = "all pages: navigate :reload";
+const hosting: Config = { hosting: true, server: "http://here:1", token: "ours", device: "desk" };
+const joined: Config = { ...hosting, hosting: false, server: "http://shop:7850", token: "theirs" };
+const announced: Announcement = { server: hosting.server, token: hosting.token };
+
+/** A start of the application with this record, up to the services. */
+async function start(record: Config) {
+  writeFileSync(join(desk.folder, "config.json"), JSON.stringify(record));
+  vi.resetModules();
+  const { config, loadConfig } = await import("./config");
+  const mode = await import("./mode");
+  await loadConfig();
+  await mode.startServices();
+  return { ...mode, config };
+}
+
+/** What happened since this was last asked. */
+const happened = () => desk.done.splice(0);
+
+beforeEach(() => {
+  desk.folder = mkdtempSync(join(tmpdir(), "quarn-mode-"));
+  desk.hosts = false;
+  happened();
+});
+afterEach(() => rmSync(desk.folder, { recursive: true }));
+
+test("the host's first word leaves the pages alone, later ones reload them", async () => {
+  const { hosted, config } = await start(hosting);
+  const record = config();
+  expect(happened()).toEqual(["stop agent", "start host"]);
+  await hosted(announced);
+  expect(happened()).toEqual(["restart agent", "forget"]);
+  // Whoever compares records must not take this for a switch.
+  expect(config()).toBe(record);
+  await hosted(announced);
+  expect(happened()).toEqual(["restart agent", RELOAD]);
+});
+
+test("pages loaded under another address start anew with what they were given", async () => {
+  const { hosted, config } = await start(hosting);
+  happened();
+  await hosted({ server: "http://here:2", token: "ours" });
+  expect(config()).toEqual({ ...hosting, server: "http://here:2" });
+  expect(happened()).toEqual([
+    "restart agent",
+    "tell panel navigate :reload",
+    "reload with what was given",
+  ]);
+});
+
+test("joining ends the host, and its last word changes nothing", async () => {
+  const { hosted, join, config } = await start(hosting);
+  happened();
+  expect(await join("http://shop:7850", "")).toBe("The code is six digits.");
+  expect(happened()).toEqual([]);
+
+  const joining = join("http://shop:7850", "123456");
+  await vi.waitFor(() => expect(desk.hosts).toBe(false));
+  await Promise.all([joining, hosted({ server: "http://here:2", token: "late" })]);
+  expect(config()).toEqual({ ...joined, account: false });
+  expect(happened()).toEqual(["stop host", "restart agent", RELOAD]);
+});
+
+test("a join that cannot be saved leaves this computer hosting", async () => {
+  const { join: joinQuarn, hosted, config } = await start(hosting);
+  happened();
+  mkdirSync(join(desk.folder, "config.json.tmp"));
+  await expect(joinQuarn("http://shop:7850", "123456")).rejects.toThrow();
+  expect(config()).toEqual(hosting);
+  expect(happened()).toEqual(["stop host", "start host"]);
+  await hosted(announced);
+  expect(happened()).toEqual(["restart agent", "forget"]);
+});
+
+test("hosting after another quarn starts without its address and token", async () => {
+  const { useThisComputer, hosted, config } = await start(joined);
+  happened();
+  await useThisComputer();
+  expect(config()).toMatchObject({ hosting: true, server: "", token: "" });
+  expect(happened()).toEqual(["stop agent", "start host"]);
+  await hosted(announced);
+  expect(config()).toMatchObject(hosting);
+  expect(happened()).toEqual(["restart agent", RELOAD]);
+});
+
+test("an outside edit switches only what it changes", async () => {
+  const { followed } = await start(hosting);
+  happened();
+  await followed({ ...hosting, token: "new" }, hosting);
+  expect(happened()).toEqual([]);
+});

@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { fitted, panelPlace } from "./panel";
+
+vi.mock("electron", () => ({ screen: {} }));
+vi.mock("./analytics", () => ({ track: () => {} }));
+vi.mock("./pages", () => ({}));
+
+const area = { x: 0, y: 25, width: 1440, height: 875 };
+const icon = (x: number, y: number) => ({ x, y, width: 24, height: 24 });
+
+test.each([
+  ["under an icon in the menu bar", icon(700, 0), { x: 532, y: 28, anchor: "top" }],
+  ["over an icon in a task bar", icon(700, 900), { x: 532, y: 576, anchor: "bottom" }],
+  ["8 px from the right edge", icon(1410, 0), { x: 1072, y: 28, anchor: "top" }],
+  ["8 px from the left edge", icon(0, 0), { x: 8, y: 28, anchor: "top" }],
+  ["within the work area", icon(700, -40), { x: 532, y: 25, anchor: "top" }],
+])("the panel stands %s", (_where, at, place) => {
+  expect(panelPlace(at, area, 320)).toEqual(place);
+});
+
+test("the panel grows away from its icon, within its limits", () => {
+  const bounds = { x: 10, y: 500, width: 360, height: 320 };
+  expect(fitted(bounds, "top", 400.4)).toEqual({ ...bounds, height: 400 });
+  expect(fitted(bounds, "bottom", 900)).toEqual({ ...bounds, y: 260, height: 560 });
+  expect(fitted(bounds, "bottom", 100)).toEqual({ ...bounds, y: 660, height: 160 });
+});

@@ -1,0 +1,96 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { surroundings } from "../surroundings";
+import { linkCommand } from "./binary";
+import { findQuarns, parseFound } from "./find";
+import { announcedIn, startHost, stopHost } from "./host";
+
+const desk = vi.hoisted(() => ({ folder: "" }));
+
+vi.mock("electron", () => ({
+  app: { isPackaged: false, getAppPath: () => desk.folder, getPath: () => desk.folder },
+}));
+
+const file = (...names: string[]) => join(desk.folder, ...names);
+
+function program(script: string) {
+  mkdirSync(file("resources", "bin"), { recursive: true });
+  writeFileSync(file("resources", "bin", "quarn"), `#!/bin/sh\n${script}`);
+  chmodSync(file("resources", "bin", "quarn"), 0o755);
+}
+
+beforeEach(() => {
+  desk.folder = mkdtempSync(join(tmpdir(), "quarn-program-"));
+});
+afterEach(() => rmSync(desk.folder, { recursive: true }));
+
+test("the host announces itself with its token, and ends when its input does", async () => {
+  program(`
+    trap '' TERM
+    mkdir -p "$3" && echo " secret " > "$3/app.token"
+    echo "listening"
+    echo '{"server":"http://127.0.0.1:7850","arguments":"'"$1 $2 $4"'"}'
+    cat
+    touch "$3/ended"`);
+  const announced = vi.fn();
+  startHost(announced);
+  await vi.waitFor(() => expect(announced).toHaveBeenCalled());
+  expect(announced.mock.calls).toEqual([[{ server: "http://127.0.0.1:7850", token: "secret" }]]);
+  stopHost();
+  await vi.waitFor(() => {
+    expect(existsSync(file("host", "ended"))).toBe(true);
+    const log = readFileSync(file("logs", "host.log"), "utf8");
+    expect(log).toContain("listening\n");
+    expect(log).toContain("host -data -with-app");
+    expect(log).toContain("quarn host exited (0)\n");
+  });
+});
+
+test("only an object that names its server announces a host", () => {
+  const lines = ["", "null", "7", "{}", '{"server":7}', '{"server":""}', '{"server":"http://a"}'];
+  expect(lines.map(announcedIn)).toEqual(["", "", "", "", "", "", "http://a"]);
+});
+
+test("quarns are found once each, by name", async () => {
+  program(`echo '[{"address":"10.0.0.2","id":"a","name":"Shop"},{"address":"10.0.0.3","id":"a"},
+    {"address":"10.0.0.1"},{"address":"ftp://x"},null,7]'`);
+  expect(await findQuarns()).toEqual([
+    { address: "http://10.0.0.1:7850", id: "", name: "http://10.0.0.1:7850", version: "" },
+    { address: "http://10.0.0.2:7850", id: "a", name: "Shop", version: "" },
+  ]);
+  expect(parseFound('{"address":"10.0.0.2"}')).toEqual([]);
+  program("exit 1");
+  expect(await findQuarns()).toEqual([]);
+});
+
+test("the command links to this program, and replaces only another link", async () => {
+  surroundings.packaged = true;
+  const own = file("resources", "bin", "quarn");
+  const link = file("bin", "quarn");
+  await linkCommand(file("bin"));
+  expect(readlinkSync(link)).toBe(own);
+
+  rmSync(link);
+  symlinkSync(file("gone"), link);
+  await linkCommand(file("bin"));
+  expect(readlinkSync(link)).toBe(own);
+
+  rmSync(link);
+  writeFileSync(link, "mine");
+  await linkCommand(file("bin"));
+  expect(lstatSync(link).isFile()).toBe(true);
+  surroundings.packaged = undefined;
+});
