@@ -7,7 +7,8 @@ export interface Layer {
    * - `refusal`: takes Escape before anything else.
    * - `menu`: closes on Escape and lets the key go on to the page.
    * - `popover`: closes on Escape and keeps the key.
-   * - `sheet`: the same, and nothing under its veil can be reached, by press or by Tab.
+   * - `sheet`: the same, and nothing under its veil, the element around it, can be reached by press
+   *   or by Tab. A press on the veil closes it.
    */
   kind: "refusal" | "menu" | "popover" | "sheet";
   panel: HTMLElement;
@@ -16,8 +17,6 @@ export interface Layer {
   close: () => void;
   /** While true, neither Escape nor a press outside closes it. */
   paused?: () => boolean;
-  /** What a sheet lies on. */
-  veil?: Element;
 }
 
 const open: Layer[] = [];
@@ -59,9 +58,11 @@ function pressed({ target }: Event): void {
   for (const layer of layers()) {
     if (layer.panel.contains(target) || layer.trigger?.contains(target)) return;
     if (layer.kind === "sheet") {
-      if (!layer.veil?.contains(target)) continue;
+      if (!layer.panel.parentElement?.contains(target)) continue;
       // The press that closes a menu of the sheet does not close the sheet, with all that was typed.
-      if (!closed) layer.close();
+      // It closes on the mouse event that follows: gone any sooner, what lies under the veil would be
+      // clicked.
+      if (!closed) addEventListener("mousedown", layer.close, { capture: true, once: true });
       return;
     }
     if (layer.paused?.()) continue;

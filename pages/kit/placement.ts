@@ -105,3 +105,21 @@ export function placePanel(button: Box, window: Size): PanelPlace {
       : { top: button.bottom + PANEL_GAP }),
   };
 }
+
+/** How far a list is scrolled so that one of its rows can be seen. */
+export function revealRow(
+  row: { top: number; height: number },
+  list: { scrollTop: number; height: number; content: number },
+  end: "first" | "last" | undefined,
+): number {
+  if (end === "first") return 0;
+  if (end === "last") return list.content - list.height;
+  if (row.top < list.scrollTop) return row.top;
+  return Math.max(list.scrollTop, row.top + row.height - list.height);
+}
+
+/** The same when the list opens: the row in the middle, unless it is seen from the top. */
+export function centreRow(row: { top: number; height: number }, listHeight: number): number {
+  if (row.top + row.height <= listHeight) return 0;
+  return row.top + row.height / 2 - listHeight / 2;
+}
