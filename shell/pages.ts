@@ -4,9 +4,13 @@ import type { Pushes } from "../bridge/bridge";
 import { type PushName, pushes } from "../bridge/channels";
 import { endStreams } from "./forwarding/scheme";
 import { built } from "./installation";
+import { clock, surroundings } from "./surroundings";
 
 /** Both pages are one document, which draws what its name asks for. */
 export type PageName = "window" | "panel";
+
+/** Before a lost page is loaded again; should it be lost at each start, it is at least not in a rush. */
+const RECOVER_MS = 1000;
 
 const pages = new Map<PageName, BrowserWindow>();
 const documentFile = () => built("pages", "index.html");
@@ -62,11 +66,25 @@ export function makePage(name: PageName, look: BrowserWindowConstructorOptions) 
   window.on("close", (event) => {
     if (leaving) return;
     event.preventDefault();
-    window.hide();
+    hide(window);
+  });
+  // As the window is never made again, a page whose process was lost would stay blank.
+  window.webContents.on("render-process-gone", () => {
+    clock.setTimeout(() => window.isDestroyed() || window.webContents.reload(), RECOVER_MS);
   });
   guard(window);
   const loaded = load(window, name).catch((error) => console.error(`${name}:`, error));
   return { window, loaded };
+}
+
+function hide(window: BrowserWindow) {
+  if (surroundings.platform === "darwin" && window.isFullScreen()) {
+    // Hidden at once, it would leave a black screen behind.
+    window.once("leave-full-screen", () => window.hide());
+    window.setFullScreen(false);
+  } else {
+    window.hide();
+  }
 }
 
 /** Keeps the window on the packaged document, since whatever it shows gets the bridge. */
