@@ -63,6 +63,8 @@ export function read<T>(
     }
     return keep && last?.group === group ? last : undefined;
   });
+  // Remembers it even while nobody looks.
+  if (keep) $effect(() => void shown);
   // Apart from `shown`, so that a new time alone redraws no data.
   const data = $derived(shown?.data);
   const kept = $derived(data !== undefined && slot?.data === undefined);
