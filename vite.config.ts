@@ -24,6 +24,7 @@ export default defineConfig({
         test: {
           name: "modules",
           include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
+          setupFiles: ["tools/jsdom.ts"],
         },
       },
       {

@@ -1,0 +1,103 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from "vitest";
+import { hide, type Tip, tip } from "./tip";
+
+const bubble = () => document.querySelector<HTMLElement>(".tooltip:not([hidden])")?.textContent;
+const send = (at: Element, type: string, pointerType = "mouse") =>
+  at.dispatchEvent(new PointerEvent(type, { pointerType }));
+
+function element(value: Tip, text = "") {
+  const button = document.createElement("button");
+  button.textContent = text;
+  document.body.append(button);
+  let end = tip(value)(button);
+  /** As the page toolkit does: the old words go, then the new ones come. */
+  const change = (next: Tip) => {
+    end?.();
+    end = tip(next)(button);
+  };
+  return { button, change, end: () => end?.() };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  hide();
+  vi.advanceTimersByTime(1000);
+});
+
+test("shows after a rest, and the neighbour's at once", () => {
+  const [one, two] = [
+    element("One").button,
+    element({ text: "Two", key: "⌘2", detail: "More" }).button,
+  ];
+  send(one, "pointerenter");
+  vi.advanceTimersByTime(299);
+  expect(bubble()).toBeUndefined();
+  vi.advanceTimersByTime(1);
+  expect(bubble()).toBe("One");
+
+  send(one, "pointerleave");
+  send(two, "pointerenter");
+  expect(bubble()).toBe("Two (⌘2)More");
+
+  send(two, "pointerdown");
+  expect(bubble()).toBeUndefined();
+  vi.advanceTimersByTime(801);
+  send(two, "pointerenter");
+  expect(bubble()).toBeUndefined();
+});
+
+test("never by touch, and only where the words are cut if so asked", () => {
+  const { button } = element("One");
+  send(button, "pointerenter", "touch");
+  vi.advanceTimersByTime(1000);
+  expect(bubble()).toBeUndefined();
+
+  const label = element({ text: "A long label", cut: true }, "A long label").button;
+  send(label, "pointerenter");
+  vi.advanceTimersByTime(1000);
+  expect(bubble()).toBeUndefined();
+  vi.spyOn(label, "scrollWidth", "get").mockReturnValue(90);
+  vi.spyOn(label, "clientWidth", "get").mockReturnValue(80);
+  send(label, "pointerenter");
+  vi.advanceTimersByTime(1000);
+  expect(bubble()).toBe("A long label");
+});
+
+test("words that change while it waits or shows are the new ones", async () => {
+  const { button, change, end } = element("Open");
+  send(button, "pointerenter");
+  change("Close");
+  await vi.advanceTimersByTimeAsync(300);
+  expect(bubble()).toBe("Close");
+  change("Closing");
+  await Promise.resolve();
+  expect(bubble()).toBe("Closing");
+  end();
+  await Promise.resolve();
+  expect(bubble()).toBeUndefined();
+});
+
+test("names an element that has no name or text of its own", async () => {
+  const name = (one: { button: Element }) => one.button.getAttribute("aria-label");
+  const icon = element("Close");
+  expect([name(icon), name(element("Close", "Done"))]).toEqual(["Close", null]);
+  icon.change("Open");
+  expect(name(icon)).toBe("Open");
+  icon.change(undefined);
+  await Promise.resolve();
+  expect(name(icon)).toBeNull();
+  icon.button.setAttribute("aria-label", "Its own");
+  icon.change("Close");
+  expect(name(icon)).toBe("Its own");
+});
+
+test("Escape hides it and goes on", () => {
+  const { button } = element("One");
+  send(button, "pointerenter");
+  vi.advanceTimersByTime(300);
+  const heard = vi.fn();
+  button.addEventListener("keydown", heard);
+  button.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  expect([bubble(), heard.mock.calls.length]).toEqual([undefined, 1]);
+});
