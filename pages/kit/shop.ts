@@ -1,0 +1,22 @@
+import type { CatalogColor, Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Tint } from "../data/tags";
+
+/** What the widgets that name printers and filament know of the shop. */
+export interface Shop {
+  readonly printers: Printer[];
+  /** The catalogue's filament colours. */
+  readonly colors: CatalogColor[] | undefined;
+  /** The colour a printer is shown in. */
+  tintOf: (printerId: string) => Tint;
+}
+
+let known: Shop = { printers: [], colors: undefined, tintOf: () => "chart-1" };
+
+export function shop(): Shop {
+  return known;
+}
+
+/** Called once at the page's start. Getters that read reactive state keep the widgets current. */
+export function knowShop(told: Shop): void {
+  known = told;
+}

@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { neighbour, tabStop } from "./tab-stop";
+
+const settled = () => new Promise<void>((resolve) => queueMicrotask(resolve));
+
+test("the Tab key reaches the chosen row, else the first that can be pressed", async () => {
+  const list = document.createElement("div");
+  list.innerHTML = `
+    <p>Cannot be pressed</p>
+    <div id="a" role="option" tabindex="-1" aria-selected="false"></div>
+    <p>Nor can this</p>
+    <div id="b" role="option" tabindex="-1" aria-selected="false"></div>`;
+  const row = (id: string) => list.querySelector(`#${id}`) as HTMLElement;
+  const stops = () => [...list.querySelectorAll("[tabindex='0']")].map(({ id }) => id);
+
+  const stop = tabStop(list);
+  expect(stops()).toEqual(["a"]);
+  row("b").setAttribute("aria-selected", "true");
+  await settled();
+  expect(stops()).toEqual(["b"]);
+  row("b").remove();
+  await settled();
+  expect(stops()).toEqual(["a"]);
+  stop();
+
+  expect(neighbour(row("a"), "ArrowUp")).toBeUndefined();
+});
+
+test("arrows step over what cannot be pressed", () => {
+  document.body.innerHTML = `<i id="a" role="option"></i><b></b><i id="c" role="option"></i>`;
+  const [first, last] = document.querySelectorAll("i");
+  expect(neighbour(first as Element, "ArrowDown")).toBe(last);
+  expect(neighbour(last as Element, "ArrowUp")).toBe(first);
+  expect(neighbour(last as Element, "ArrowDown")).toBeUndefined();
+});
