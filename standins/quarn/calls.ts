@@ -9,6 +9,8 @@ import {
 } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter, type HandlerContext } from "@connectrpc/connect";
 import {
+  file_quarn_v1_account,
+  file_quarn_v1_clients,
   file_quarn_v1_quarn,
   file_quarn_v1_stats,
   file_quarn_v1_tags,
@@ -24,7 +26,13 @@ const HOLD_MS = 25_000;
 const KEEP_ANSWERS_MS = 24 * 3_600_000;
 const CALLS_KEPT = 500;
 
-const FILES = [file_quarn_v1_quarn, file_quarn_v1_stats, file_quarn_v1_tags];
+const FILES = [
+  file_quarn_v1_quarn,
+  file_quarn_v1_stats,
+  file_quarn_v1_tags,
+  file_quarn_v1_clients,
+  file_quarn_v1_account,
+];
 
 type Answer = object;
 type Method = (request: Message, context: HandlerContext) => Answer | Promise<Answer>;

@@ -1,6 +1,6 @@
 // How a folder of the program joins it: it exports one `Part`, which stands in the list in parts.ts.
 import type { DescService } from "@bufbuild/protobuf";
-import type { ServiceImpl } from "@connectrpc/connect";
+import type { HandlerContext, ServiceImpl } from "@connectrpc/connect";
 import type { Quarn } from "./quarn";
 
 export interface Service {
@@ -18,6 +18,10 @@ export function serve<S extends DescService>(
 ): Service {
   return { service, methods };
 }
+
+/** The name of the computer a call comes from: who did it, in logs and versions. */
+export const callerOf = (quarn: Quarn, context: HandlerContext) =>
+  quarn.access.nameOf(context.requestHeader.get("Authorization"));
 
 /** "demo" looks like a small shop that has printed for a year, "large" holds thousands of things. */
 export type Seed = "demo" | "empty" | "large";

@@ -1,6 +1,7 @@
 import { pairing } from "./pairing/part";
 import type { Part } from "./part";
+import { printers } from "./printers/part";
 import { watch } from "./watch/part";
 
 /** Every part of the program; services that none of them has are refused as not implemented. */
-export const PARTS: readonly Part[] = [pairing, watch];
+export const PARTS: readonly Part[] = [pairing, watch, printers];

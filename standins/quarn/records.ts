@@ -1,4 +1,12 @@
-import { type DescMessage, fromBinary, type MessageShape, toBinary } from "@bufbuild/protobuf";
+import {
+  type DescMessage,
+  fromBinary,
+  fromJson,
+  type JsonObject,
+  type MessageShape,
+  toBinary,
+  toJson,
+} from "@bufbuild/protobuf";
 import { Journal, type Kept } from "./journal";
 
 /** How records of a table are told apart and written down. */
@@ -27,6 +35,15 @@ export function plain<T extends { id: string }>(): Form<T> {
     encode: (record) => Buffer.from(JSON.stringify(record)),
     decode: (bytes) => JSON.parse(Buffer.from(bytes).toString()) as T,
   };
+}
+
+/** The record with some fields set, given in their JSON form; null takes one away. */
+export function withFields<S extends DescMessage>(
+  schema: S,
+  record: MessageShape<S>,
+  fields: JsonObject,
+): MessageShape<S> {
+  return fromJson(schema, { ...(toJson(schema, record) as JsonObject), ...fields });
 }
 
 interface Row<T> {
@@ -183,7 +200,10 @@ export class Records {
     return result;
   }
 
+  /** Forgets all records but those of some tables; `tidy` makes it last. */
   clear(except: string[]): void {
+    for (const name of [...this.#found.keys()])
+      if (!except.includes(name)) this.#found.delete(name);
     this.change(() => {
       for (const [name, table] of this.#tables)
         if (!except.includes(name)) for (const id of [...table.rows.keys()]) table.delete(id);

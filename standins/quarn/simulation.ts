@@ -2,10 +2,8 @@ import type { ServerResponse } from "node:http";
 import {
   type DescMessage,
   fromJson,
-  type JsonObject,
   type JsonValue,
   type Message,
-  type MessageShape,
   toJson,
 } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
@@ -87,15 +85,6 @@ const LISTS: Record<string, [DescMessage, (quarn: Quarn) => Message[]]> = {
   jobs: [JobSchema, (quarn) => quarn.jobs.list()],
   entries: [EntrySchema, (quarn) => quarn.entries.list()],
 };
-
-/** The record with some fields set, given in their JSON form; null takes one away. */
-export function withFields<S extends DescMessage>(
-  schema: S,
-  record: MessageShape<S>,
-  fields: JsonObject,
-): MessageShape<S> {
-  return fromJson(schema, { ...(toJson(schema, record) as JsonObject), ...fields });
-}
 
 /**
  * For whoever drives the simulation: looks at it, changes anything in it, and lets things go wrong.

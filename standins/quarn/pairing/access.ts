@@ -11,6 +11,9 @@ const CODE_MS = 10 * 60_000;
 const TRIES = 5;
 
 const newToken = () => randomBytes(32).toString("hex");
+const tokenIn = (authorization: string | null | undefined) =>
+  /^Bearer (.+)$/.exec(authorization ?? "")?.[1] ?? "";
+
 const hashOf = (token: string) => sha256(Buffer.from(token));
 
 /** The token of this computer's own application, in a file that only its owner can read. */
@@ -26,22 +29,28 @@ function ownToken(folder: string): string {
 
 /** Who may call, and how another computer gets to. */
 export class Access {
+  readonly #quarn: Quarn;
   readonly #own: string;
   /** Computers that joined, by the hash of their token. */
   readonly #joined;
   #code: { code: string; expiresAt: number; tries: number } | undefined;
 
   constructor(quarn: Quarn) {
+    this.#quarn = quarn;
     this.#own = hashOf(ownToken(quarn.folder));
     this.#joined = quarn.records.table("joined", plain<{ id: string; name: string; at: number }>());
   }
 
   allows(authorization: string | null | undefined): boolean {
-    const token = /^Bearer (.+)$/.exec(authorization ?? "")?.[1];
-    if (!token) return false;
     // Hashes are compared, so the time it takes tells nothing of a token.
-    const hash = hashOf(token);
+    const hash = hashOf(tokenIn(authorization));
     return hash === this.#own || this.#joined.has(hash);
+  }
+
+  /** The name of the computer that calls. */
+  nameOf(authorization: string | null | undefined): string {
+    const joined = this.#joined.get(hashOf(tokenIn(authorization)));
+    return joined?.name || this.#quarn.identity.name;
   }
 
   makeCode(): { code: string; expiresAt: number } {

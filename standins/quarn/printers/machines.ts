@@ -18,17 +18,20 @@ export interface Machine {
   run?: Run;
 }
 
-/** The print on a machine. */
+/** The print on a machine, from the moment it is sent there. */
 export interface Run {
   /** Empty when it was started on the machine itself. */
   jobId: string;
   name: string;
-  stage: "sending" | "preparing" | "printing";
-  /** How long the work of this stage takes, and how much of it is done. */
+  material: string;
+  /** How long it prints, once it has begun to. */
   seconds: number;
-  done: number;
-  /** The length of the whole print. */
-  printSeconds: number;
   layers: number;
+  /** Seconds of work that were done at the time `at`. */
+  done: number;
+  at: number;
   paused: boolean;
 }
+
+export const takesCommands = ({ on, lanOnly, developerMode, accessCode, knownCode }: Machine) =>
+  on && lanOnly && developerMode && accessCode === knownCode;

@@ -1,0 +1,75 @@
+import { create } from "@bufbuild/protobuf";
+import { type Printer, PrinterSchema, PrinterStatus, TraySchema } from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { invalid, refusal } from "../refusals";
+import { cold } from "./heat";
+import { note } from "./log";
+import { type Machine, takesCommands } from "./machines";
+import { plateMark } from "./prints";
+
+/** Which printer answers to this serial number, address and access code. */
+function reached(quarn: Quarn, serial: string, host: string, code: string): Machine {
+  const machine = quarn.machines.get(serial);
+  const known = quarn.printers.has(serial);
+  if (!host && !known && !machine?.heard) throw refusal(`no agent has heard ${serial}`);
+  const at = host || machine?.host || "";
+  const there = quarn.machines.list().find((one) => one.on && one.host === at);
+  if (!there) throw refusal(`no answer from ${at}`);
+  if (there.id !== serial) throw refusal(`the printer at ${at} is not ${serial}`);
+  if (there.accessCode !== code) throw refusal(`the printer at ${at} refused the access code`);
+  return there;
+}
+
+/** What quarn knows of a printer that it has just met. */
+export function printerOf(quarn: Quarn, machine: Machine): Printer {
+  const now = BigInt(quarn.clock.now());
+  return create(PrinterSchema, {
+    id: machine.id,
+    name: machine.name,
+    model: machine.model,
+    host: machine.host,
+    online: machine.on,
+    status: PrinterStatus.IDLE,
+    controlAllowed: takesCommands(machine),
+    controlCheckedAt: now,
+    plateClear: true,
+    plateChangedAt: now,
+    plateMark: plateMark(quarn, true, "camera", "quarn"),
+    trays: [create(TraySchema, { index: 254, external: true, remainingPercent: -1 })],
+    temperatures: cold(),
+    nozzle: "0.4 mm hardened steel",
+    firmware: "01.08.02.00",
+    wifiDbm: -52,
+    updatedAt: now,
+    bedMovesY: machine.model.startsWith("A1"),
+    removable: true,
+  });
+}
+
+export async function add(
+  quarn: Quarn,
+  asked: { serial: string; host: string; accessCode: string },
+): Promise<Printer> {
+  const serial = asked.serial.trim().toUpperCase();
+  const host = asked.host.trim();
+  const code = asked.accessCode.trim();
+  if (!/^[0-9A-Z]{8,20}$/.test(serial)) throw invalid("that is not a serial number");
+  if (!/^[0-9A-Za-z]{8}$/.test(code)) throw invalid("an access code is eight letters or digits");
+  await quarn.clock.takes(1000 + Math.random() * 2000);
+  return quarn.change(() => {
+    const machine = { ...reached(quarn, serial, host, code), knownCode: code };
+    quarn.machines.put(machine);
+    const known = quarn.printers.get(serial);
+    if (known) {
+      note(quarn, { printerId: serial, kind: "control", text: "took its new access code" });
+      return quarn.printers.put({
+        ...known,
+        accessCodeRefused: false,
+        online: true,
+        controlAllowed: takesCommands(machine),
+      });
+    }
+    note(quarn, { printerId: serial, kind: "online", text: "added to quarn" });
+    return quarn.printers.put(printerOf(quarn, machine));
+  });
+}

@@ -1,0 +1,31 @@
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import { type Printer, PrinterErrorSchema } from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { note } from "./log";
+
+/** What a printer reports when a print was cancelled: no fault. */
+const CANCELED = ["0300400C", "0500400E"];
+
+const isCancel = (code: string) =>
+  CANCELED.includes(code.replace(/^HMS_/i, "").replaceAll("_", "").toUpperCase());
+
+/** The codes that keep prints off the printer. */
+export const blockingCodes = ({ errors, codesAside }: Printer): string[] =>
+  errors.map(({ code }) => code).filter((code) => !isCancel(code) && !codesAside.includes(code));
+
+/** What the printer reports from now on. A code that it reports anew blocks again. */
+export function report(
+  quarn: Quarn,
+  printer: Printer,
+  errors: MessageInitShape<typeof PrinterErrorSchema>[],
+): Printer {
+  const now = errors.map((error) => create(PrinterErrorSchema, error));
+  const had = (code: string) => printer.errors.some((error) => error.code === code);
+  const has = (code: string) => now.some((error) => error.code === code);
+  for (const { code, message } of now.filter((error) => !had(error.code)))
+    note(quarn, { printerId: printer.id, kind: "error", text: message || code });
+  for (const { code, message } of printer.errors.filter((error) => !has(error.code)))
+    note(quarn, { printerId: printer.id, kind: "cleared", text: message || code });
+  const codesAside = printer.codesAside.filter((code) => had(code) && has(code));
+  return quarn.printers.put({ ...printer, errors: now, codesAside });
+}

@@ -1,0 +1,294 @@
+// A print on a printer, from its sending to its end. Its job, its printer and the log follow it.
+import { create } from "@bufbuild/protobuf";
+import {
+  ChangerSort,
+  type CurrentPrint,
+  CurrentPrintSchema,
+  type Job,
+  JobState,
+  type PlateMark,
+  PlateMarkSchema,
+  PrintAction,
+  type Printer,
+  PrinterStatus,
+} from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { found, refusal } from "../refusals";
+import { cold, heatedFor, warmed } from "./heat";
+import { note } from "./log";
+import type { Machine, Run } from "./machines";
+
+/** Seconds a print takes to be sent, and the printer to get ready for it. */
+const SENDING = 8;
+const PREPARING = 150;
+
+/** How often a printer says something when nothing else than its heaters has changed. */
+const REPORT_MS = 3000;
+/** How often a cool printer at rest says that it is there. */
+const REST_MS = 60_000;
+
+type Stage = "sending" | "preparing" | "printing" | "over";
+
+const endOf = (run: Run, stage: Stage) =>
+  ({ sending: SENDING, preparing: SENDING + PREPARING })[stage as string] ??
+  SENDING + PREPARING + run.seconds;
+
+function stageOf({ done, seconds }: Run): Stage {
+  if (done < SENDING) return "sending";
+  if (done < SENDING + PREPARING) return "preparing";
+  return done < SENDING + PREPARING + seconds ? "printing" : "over";
+}
+
+const PREPARATIONS = [
+  "Homing the axes",
+  "Heating the plate",
+  "Cleaning the nozzle",
+  "Measuring the plate",
+];
+
+/** The run as it is now. No stage is skipped, however fast time runs. */
+function atWork(run: Run, now: number, speed: number): Run {
+  if (run.paused) return { ...run, at: now };
+  const done = run.done + ((now - run.at) / 1000) * speed;
+  return { ...run, at: now, done: Math.min(done, endOf(run, stageOf(run))) };
+}
+
+/** The run as far as its printer is said to be. */
+export function asShown(run: Run, { status, current }: Printer): Run {
+  const paused = status === PrinterStatus.PAUSED;
+  const same = !current || current.percent === currentOf(run, current).percent;
+  const done = SENDING + PREPARING + (run.seconds * (current?.percent ?? 0)) / 100;
+  return { ...run, paused, done: same ? run.done : done };
+}
+
+/** Seconds until the print is over. */
+export const secondsLeft = (run: Run) => Math.max(0, endOf(run, "printing") - run.done);
+
+function currentOf(run: Run, was: CurrentPrint | undefined): CurrentPrint {
+  const stage = stageOf(run);
+  const part = Math.max(0, run.done - SENDING - PREPARING) / run.seconds;
+  const step = Math.floor(((run.done - SENDING) / PREPARING) * PREPARATIONS.length);
+  return create(CurrentPrintSchema, {
+    jobId: run.jobId,
+    name: run.name,
+    stage: stage === "preparing" ? PREPARATIONS[step] : "Printing",
+    percent: Math.min(100, Math.floor(part * 100)),
+    remainingMinutes: Math.ceil(secondsLeft(run) / 60),
+    layer: stage === "preparing" ? 0 : Math.min(run.layers, 1 + Math.floor(part * run.layers)),
+    totalLayers: run.layers,
+    check: was?.jobId === run.jobId ? was.check : undefined,
+  });
+}
+
+function statusOf(run: Run, was: PrinterStatus): PrinterStatus {
+  const stage = stageOf(run);
+  // Until the file has arrived, the printer knows nothing of the print.
+  if (stage === "sending") return was;
+  if (run.paused) return PrinterStatus.PAUSED;
+  return stage === "preparing" ? PrinterStatus.PREPARING : PrinterStatus.PRINTING;
+}
+
+const JOB_STATES: Partial<Record<PrinterStatus, JobState>> = {
+  [PrinterStatus.PREPARING]: JobState.PRINTING,
+  [PrinterStatus.PRINTING]: JobState.PRINTING,
+  [PrinterStatus.PAUSED]: JobState.PAUSED,
+};
+
+/** What the printer says of itself, without the time, to tell whether there is news. */
+const news = ({ status, current }: Printer) =>
+  [status, current?.percent, current?.layer, current?.remainingMinutes, current?.stage].join();
+
+/** Puts the record of a print on the printer, and begins. */
+export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "at" | "paused">) {
+  const now = quarn.clock.now();
+  quarn.machines.put({ ...machine, run: { ...run, done: 0, at: now, paused: false } });
+  const printer = found(quarn.printers.get(machine.id), "the printer");
+  quarn.printers.put({ ...printer, removable: false });
+  note(quarn, {
+    printerId: machine.id,
+    kind: "command",
+    text: `sent ${run.name} to it`,
+    by: "quarn",
+    jobId: run.jobId,
+  });
+}
+
+/** Brings a printer and its print up to now. */
+export function follow(quarn: Quarn, machine: Machine): void {
+  const printer = quarn.printers.get(machine.id);
+  if (!printer || !machine.on) return;
+  const now = quarn.clock.now();
+  const since = now - Number(printer.updatedAt);
+  if (!machine.run) {
+    const was = printer.temperatures ?? cold();
+    const temperatures = warmed(was, (since / 1000) * quarn.clock.speed);
+    const cools = temperatures.bed !== was.bed;
+    if (since < (cools ? REPORT_MS : REST_MS)) return;
+    quarn.printers.put({ ...printer, temperatures, updatedAt: BigInt(now) });
+    return;
+  }
+  const run = atWork(machine.run, now, quarn.clock.speed);
+  if (stageOf(run) === "over") {
+    end(quarn, machine, JobState.SUCCEEDED, "the printer", "");
+    return;
+  }
+  const next = {
+    ...printer,
+    status: statusOf(run, printer.status),
+    stopped: false,
+    current: stageOf(run) === "sending" ? printer.current : currentOf(run, printer.current),
+    homed: true,
+  };
+  if (news(next) === news(printer) && since < REPORT_MS) return;
+  quarn.change(() => {
+    quarn.machines.put({ ...machine, run });
+    const material = stageOf(run) === "sending" ? "" : run.material;
+    const heated = heatedFor(printer.temperatures, material);
+    next.temperatures = warmed(heated, (since / 1000) * quarn.clock.speed, run.done);
+    next.updatedAt = BigInt(now);
+    quarn.printers.put(next);
+    if (next.status !== printer.status) noteState(quarn, next, run.jobId);
+    followJob(quarn, next);
+  });
+}
+
+const WORDS: Partial<Record<PrinterStatus, string>> = {
+  [PrinterStatus.PREPARING]: "getting ready to print",
+  [PrinterStatus.PRINTING]: "printing",
+  [PrinterStatus.PAUSED]: "paused",
+  [PrinterStatus.FINISHED]: "finished",
+  [PrinterStatus.FAILED]: "the print ended early",
+  [PrinterStatus.IDLE]: "idle",
+};
+
+function noteState(quarn: Quarn, { id, status, current }: Printer, jobId: string): void {
+  const name = current?.name ? `: ${current.name}` : "";
+  note(quarn, { printerId: id, kind: "state", text: `${WORDS[status]}${name}`, jobId });
+}
+
+/** The job shows what its printer says of it, one percent at a time. */
+function followJob(quarn: Quarn, { status, current }: Printer): void {
+  const job = quarn.jobs.get(current?.jobId ?? "");
+  const state = JOB_STATES[status];
+  if (!current || !job || !state) return;
+  if (job.state === state && job.percent === current.percent) return;
+  const { percent, layer, totalLayers } = current;
+  const startedAt = job.startedAt || BigInt(quarn.clock.now());
+  quarn.jobs.put({ ...job, state, percent, layer, totalLayers, startedAt });
+}
+
+export function plateMark(
+  quarn: Quarn,
+  clear: boolean,
+  how: string,
+  by: string,
+  text = "",
+): PlateMark {
+  return create(PlateMarkSchema, { clear, how, by, at: BigInt(quarn.clock.now()), note: text });
+}
+
+type Ended = JobState.SUCCEEDED | JobState.FAILED | JobState.CANCELED;
+
+/** The print is over; `failure` says why when it did not succeed. */
+export function end(
+  quarn: Quarn,
+  machine: Machine,
+  state: Ended,
+  endedBy: string,
+  failure: string,
+): void {
+  const { run } = machine;
+  const printer = quarn.printers.get(machine.id);
+  if (!run || !printer) return;
+  const succeeded = state === JobState.SUCCEEDED;
+  const last = currentOf(run, printer.current);
+  quarn.change(() => {
+    const { run: _, ...free } = machine;
+    quarn.machines.put(free);
+    const next: Printer = {
+      ...printer,
+      status: succeeded ? PrinterStatus.FINISHED : PrinterStatus.FAILED,
+      stopped: state === JobState.CANCELED,
+      current: succeeded
+        ? { ...last, percent: 100, layer: last.totalLayers, remainingMinutes: 0 }
+        : { ...last, remainingMinutes: 0 },
+      removable: true,
+      temperatures: heatedFor(printer.temperatures),
+      updatedAt: BigInt(quarn.clock.now()),
+      ...plateAfter(quarn, printer, succeeded),
+    };
+    quarn.printers.put(next);
+    noteState(quarn, next, run.jobId);
+    const job = quarn.jobs.get(run.jobId);
+    if (job) quarn.jobs.put(jobAfter(quarn, job, next, { state, endedBy, failure }));
+  });
+}
+
+/** A changer frees the plate of a finished print; any other plate waits for the person. */
+function plateAfter(quarn: Quarn, printer: Printer, succeeded: boolean): Partial<Printer> {
+  const { plateChanger: changer } = printer;
+  const plateChangedAt = BigInt(quarn.clock.now());
+  const full = {
+    plateClear: false,
+    plateChangedAt,
+    plateMark: plateMark(quarn, false, "print", ""),
+  };
+  if (!succeeded || !changer?.ready) return full;
+  const freed = {
+    plateClear: true,
+    plateChangedAt,
+    plateMark: plateMark(quarn, true, "changer", changer.name),
+  };
+  if (changer.sort === ChangerSort.CLEARER) return freed;
+  if (!changer.platesLeft) return { ...full, plateChanger: { ...changer, askedToLoad: true } };
+  return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
+}
+
+function jobAfter(
+  quarn: Quarn,
+  job: Job,
+  { current, plateMark: mark }: Printer,
+  end: { state: Ended; endedBy: string; failure: string },
+): Job {
+  const endedAt = BigInt(quarn.clock.now());
+  const { percent = job.percent, layer = job.layer, totalLayers = job.totalLayers } = current ?? {};
+  const startedAt = job.startedAt || endedAt;
+  return { ...job, ...end, startedAt, endedAt, percent, layer, totalLayers, plateMark: mark };
+}
+
+/** The printer, when it takes commands now; otherwise a refusal that says why not. */
+export function commanded(quarn: Quarn, id: string): { printer: Printer; machine: Machine } {
+  const printer = found(quarn.printers.get(id), "the printer");
+  const machine = found(quarn.machines.get(id), "the printer");
+  if (!printer.online) throw refusal(`${printer.name} is offline`);
+  if (!printer.controlAllowed)
+    throw refusal(`${printer.name} does not take commands from quarn yet`);
+  return { printer, machine };
+}
+
+const DONE: Record<PrintAction, string> = {
+  [PrintAction.UNSPECIFIED]: "",
+  [PrintAction.PAUSE]: "paused the print",
+  [PrintAction.RESUME]: "resumed the print",
+  [PrintAction.STOP]: "stopped the print",
+};
+
+export function control(quarn: Quarn, id: string, action: PrintAction, by: string): void {
+  const { printer, machine } = commanded(quarn, id);
+  const { run } = machine;
+  if (!run) throw refusal(`${printer.name} has no print on it`);
+  if (action === PrintAction.PAUSE && run.paused) throw refusal("the print is paused already");
+  if (action === PrintAction.RESUME && !run.paused) throw refusal("the print is not paused");
+  if (!DONE[action]) throw refusal("say what to do with the print");
+  quarn.change(() => {
+    note(quarn, { printerId: id, kind: "command", text: DONE[action], by, jobId: run.jobId });
+    const now = atWork(run, quarn.clock.now(), quarn.clock.speed);
+    if (action === PrintAction.STOP) {
+      end(quarn, { ...machine, run: now }, JobState.CANCELED, by, `stopped by ${by}`);
+      return;
+    }
+    const changed = { ...machine, run: { ...now, paused: action === PrintAction.PAUSE } };
+    quarn.machines.put(changed);
+    follow(quarn, changed);
+  });
+}
