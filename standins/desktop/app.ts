@@ -64,6 +64,7 @@ class App extends Emitter {
     this.ready = true;
     this.emit("ready", {}, {});
   }
+  isQuitting = (): boolean => this.quitting;
   isReady = (): boolean => this.ready;
   whenReady = (): Promise<void> =>
     this.ready ? Promise.resolve() : new Promise((done) => this.once("ready", () => done()));
@@ -118,12 +119,16 @@ class App extends Emitter {
     this.loginItem = settings;
     asked("setLoginItemSettings", settings);
   }
-  getLoginItemSettings(): Partial<LoginItemSettings> {
+  getLoginItemSettings(): LoginItemSettings {
     const openAtLogin = this.loginItem.openAtLogin ?? false;
-    // Only macOS tells that it opened the application at login.
-    const wasOpenedAtLogin =
-      surroundings.platform === "darwin" && process.argv.includes("--at-login");
-    return { openAtLogin, wasOpenedAtLogin };
+    return {
+      openAtLogin,
+      // Only macOS tells that it opened the application at login.
+      wasOpenedAtLogin: surroundings.platform === "darwin" && process.argv.includes("--at-login"),
+      status: openAtLogin ? "enabled" : "not-registered",
+      executableWillLaunchAtLogin: openAtLogin,
+      launchItems: [],
+    };
   }
   setAsDefaultProtocolClient(protocol: string): boolean {
     this.protocols.add(protocol);

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import type { WebPreferences } from "electron";
+import type { HandlerDetails, WebPreferences, WindowOpenHandlerResponse } from "electron";
 import type { CDPSession, Page } from "playwright-core";
 import { running } from "./chromium";
 import { decode, encode } from "./clone";
@@ -47,9 +47,7 @@ export function followShortcuts(keys: string[], run: (keys: string) => void): vo
   for (const contents of all) contents.tellState({});
 }
 
-type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => {
-  action: string;
-};
+type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 
 let lastId = 0;
 let making: Promise<unknown> = Promise.resolve();
@@ -154,6 +152,7 @@ export class WebContents extends Emitter {
       : "undefined";
     const source = `(${inPage})(${JSON.stringify(facts)}, ${encode}, ${decode}, ${preload});`;
     await Promise.all([
+      page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }),
       cdp.send("Page.enable"),
       cdp.send("Runtime.enable"),
       cdp.send("Runtime.addBinding", { name: `${NAME}Wire` }),
@@ -251,8 +250,13 @@ export class WebContents extends Emitter {
   }
 
   private asksToOpen(url: string): void {
-    const details = { url, frameName: "", disposition: "new-window" };
-    const wanted = this.openHandler?.(details);
+    const wanted = this.openHandler?.({
+      url,
+      frameName: "",
+      features: "",
+      disposition: "new-window",
+      referrer: { url: this.url, policy: "strict-origin-when-cross-origin" },
+    });
     if (wanted?.action !== "deny") unsupported("a window that a page opens by itself");
   }
 
@@ -289,6 +293,13 @@ export class WebContents extends Emitter {
         await this.writeState(cdp);
         await this.tell({ kind: "state", state });
       })
+      .catch(() => {});
+  }
+
+  /** The system's appearance changed. */
+  followTheme(): void {
+    this.opened
+      .then(({ page }) => page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }))
       .catch(() => {});
   }
 

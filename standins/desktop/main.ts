@@ -1,12 +1,21 @@
+import { randomBytes } from "node:crypto";
 import Module, { createRequire } from "node:module";
 import { join, resolve } from "node:path";
 import { app } from "./app";
 import { findChromium, running, startChromium } from "./chromium";
+import { decode, encode } from "./clone";
 import { pages } from "./contents";
+import { openControl } from "./control";
 import { desk, surroundings } from "./desk";
 import { electron } from "./electron";
+import { type Launch, takeFolder } from "./instance";
+import { endWithUs } from "./keeper";
 import { readOptions } from "./options";
+import { serverOf, windowOpened } from "./readiness";
 import { openLoopback, schemesAreFixed } from "./scheme";
+import { electronUpdater } from "./updater";
+
+const root = resolve(__dirname, "../..");
 
 /** Ends with one sentence instead of a trace. */
 function fail(sentence: string): never {
@@ -14,35 +23,76 @@ function fail(sentence: string): never {
   process.exit(1);
 }
 
-async function main(): Promise<void> {
-  const root = resolve(__dirname, "../..");
-  const options = readOptions(process.argv.slice(2), root);
-  Object.assign(desk, { root, ...options });
-  surroundings.platform = options.platform;
-  const chromium = findChromium();
-  if (!chromium)
-    fail("quarn needs Chromium or Chrome here. Install one, or name it in QUARN_BROWSER.");
-
-  app.end = async (code) => {
-    await running.then(({ profile }) => profile.close()).catch(() => {});
-    process.exit(code);
-  };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const)
-    process.on(signal, () => app.quit());
-
-  pages.loopback = await openLoopback();
-  process.argv = [process.execPath, root, ...options.launch];
+/** Loads the shell as Electron would: its imports find our answers, its launch our surroundings. */
+function loadShell(launch: string[]): void {
+  process.argv = [process.execPath, root, ...launch];
   Object.defineProperty(process, "resourcesPath", { value: join(root, "resources") });
   (globalThis as Record<symbol, unknown>)[Symbol.for("quarn.surroundings")] = surroundings;
-  const answers: Record<string, unknown> = { electron };
+  const answers: Record<string, unknown> = { electron, "electron-updater": electronUpdater };
   const loader = Module as unknown as { _load(name: string, ...rest: unknown[]): unknown };
   const load = loader._load;
   loader._load = (name, ...rest) => answers[name] ?? load.call(loader, name, ...rest);
   createRequire(join(root, "package.json"))("./build/shell/main.cjs");
+}
 
+async function main(): Promise<void> {
+  const options = readOptions(process.argv.slice(2), root);
+  const { data, drive, headless, launch } = options;
+  Object.assign(desk, { root, data, drive, headless, dark: options.dark });
+  surroundings.platform = options.platform;
+
+  const later = ({ args, folder, data }: Launch) =>
+    app.whenReady().then(() => app.emit("second-instance", {}, args, folder, decode(data)));
+  const folder = await takeFolder(data, later);
+  if ("hand" in folder) {
+    let handed: Promise<unknown> = Promise.resolve();
+    app.lock = (added) => {
+      handed = folder.hand({ args: process.argv, folder: process.cwd(), data: encode(added) });
+      return false;
+    };
+    app.end = (code) => handed.then(() => process.exit(code));
+    loadShell(launch);
+    return;
+  }
+
+  const program = findChromium();
+  if (!program) {
+    folder.leave();
+    fail("quarn needs Chromium or Chrome here. Install one, or name it in QUARN_BROWSER.");
+  }
+  process.on("exit", folder.leave);
+  app.end = async (code) => {
+    await running.then(({ profile }) => profile.close()).catch(() => {});
+    process.exit(code);
+  };
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => app.quit());
+  }
+
+  endWithUs();
+  const secret = randomBytes(16).toString("hex");
+  process.env.QUARN_SIMULATION_SECRET = secret;
+  pages.loopback = await openLoopback();
+  // Standard output is for the one line that a driving program reads.
+  if (drive) console.log = console.info = console.error;
+  loadShell(launch);
   schemesAreFixed();
-  await startChromium(chromium, join(options.data, "browser"), options.headless, app.switches);
+  const { profile, address } = await startChromium(
+    program,
+    join(data, "browser"),
+    headless,
+    app.switches,
+  );
+  profile.on("close", () => {
+    if (!app.isQuitting()) fail("Chromium has ended, and quarn with it.");
+  });
   app.becomeReady();
+
+  if (!drive) return;
+  const desktop = await openControl(secret);
+  await windowOpened();
+  const server = await serverOf(data);
+  process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);
 }
 
 main().catch((error: unknown) =>

@@ -1,0 +1,30 @@
+import type { OpenDialogOptions, SaveDialogOptions } from "electron";
+import { nextAnswer } from "./answers";
+import { asked } from "./desk";
+import { checkOptions, strict } from "./strict";
+
+const COMMON = ["title", "defaultPath", "buttonLabel", "filters", "properties", "message"];
+
+/** The window a dialog belongs to may come first. */
+const optionsOf = <T>(given: unknown[]): T => (given.length > 1 ? given[1] : given[0]) as T;
+
+export const dialog = strict("dialog", {
+  async showOpenDialog(...given: unknown[]) {
+    const options = optionsOf<OpenDialogOptions | undefined>(given) ?? {};
+    checkOptions("showOpenDialog", options, COMMON);
+    asked("showOpenDialog", options);
+    const answer = await nextAnswer("open");
+    const filePaths = (Array.isArray(answer) ? answer : [answer]).filter(Boolean).map(String);
+    if (filePaths.length > 1 && !options.properties?.includes("multiSelections")) {
+      throw new Error("Only one file can be chosen in this dialog.");
+    }
+    return { canceled: filePaths.length === 0, filePaths };
+  },
+  async showSaveDialog(...given: unknown[]) {
+    const options = optionsOf<SaveDialogOptions | undefined>(given) ?? {};
+    checkOptions("showSaveDialog", options, [...COMMON, "nameFieldLabel", "showsTagField"]);
+    asked("showSaveDialog", options);
+    const answer = await nextAnswer("save");
+    return { canceled: !answer, filePath: answer ? String(answer) : "" };
+  },
+});

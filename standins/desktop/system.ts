@@ -1,0 +1,45 @@
+import { asked, desk, surroundings } from "./desk";
+import { Emitter, strict, unsupported } from "./strict";
+
+class Theme extends Emitter {
+  constructor() {
+    super("nativeTheme", ["updated"]);
+  }
+  get shouldUseDarkColors(): boolean {
+    return desk.dark;
+  }
+}
+
+export const nativeTheme = new Theme();
+
+export const systemPreferences = strict("systemPreferences", {
+  getAccentColor(): string {
+    if (surroundings.platform === "linux") unsupported("getAccentColor on linux");
+    return desk.accent;
+  },
+});
+
+export const powerMonitor = strict("powerMonitor", { getSystemIdleTime: () => desk.idle });
+
+let copied = "";
+
+export const clipboard = strict("clipboard", {
+  async writeText(text: string): Promise<void> {
+    copied = text;
+    asked("clipboard", text);
+  },
+  readText: async () => copied,
+});
+
+export const shell = strict("shell", {
+  async openExternal(url: string): Promise<void> {
+    asked("openExternal", url);
+  },
+  async openPath(path: string): Promise<string> {
+    asked("openPath", path);
+    return "";
+  },
+  showItemInFolder(path: string): void {
+    asked("showItemInFolder", path);
+  },
+});

@@ -1,0 +1,63 @@
+import { app } from "./app";
+import { asked } from "./desk";
+import { Emitter, strict } from "./strict";
+
+/** Electron's own updater, which only tells here that an update is about to end the application. */
+export const nativeUpdater = new Emitter("autoUpdater", ["before-quit-for-update"]);
+
+const EVENTS = [
+  "checking-for-update",
+  "update-available",
+  "update-not-available",
+  "update-downloaded",
+  "download-progress",
+  "error",
+];
+
+/** The updater of an installed build: what it finds is told by the program that drives it. */
+class Updater extends Emitter {
+  autoDownload = true;
+  autoInstallOnAppQuit = true;
+  logger: unknown = null;
+  private downloaded = false;
+
+  constructor() {
+    super("autoUpdater", EVENTS);
+  }
+
+  setFeedURL(options: unknown): void {
+    asked("setFeedURL", options);
+  }
+  async checkForUpdates(): Promise<null> {
+    asked("checkForUpdates");
+    return null;
+  }
+  quitAndInstall(isSilent = false, isForceRunAfter = false): void {
+    asked("quitAndInstall", isSilent, isForceRunAfter);
+    if (!this.downloaded) {
+      this.emit("error", new Error("No update available, can't quit and install"));
+      return;
+    }
+    console.error("The update would be installed now, and quarn started again.");
+    setImmediate(() => {
+      nativeUpdater.emit("before-quit-for-update");
+      app.quit();
+    });
+  }
+
+  tell(event: string, version = ""): void {
+    if (event === "checking") this.emit("checking-for-update");
+    else if (event === "none") this.emit("update-not-available", { version });
+    else if (event === "error") this.emit("error", new Error(version || "The update failed."));
+    else if (event === "downloaded") {
+      this.downloaded = true;
+      this.emit("update-available", { version });
+      this.emit("update-downloaded", { version });
+    } else throw new Error(`An updater has no event "${event}".`);
+  }
+}
+
+export const updater = new Updater();
+
+/** What the shell gets when it imports `electron-updater`. */
+export const electronUpdater = strict("electron-updater", { autoUpdater: updater });
