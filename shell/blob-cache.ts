@@ -229,7 +229,7 @@ export function awayPicture(drive: string): string {
 }
 
 /** Opens a file to be sent while it is read. */
-export type Opened = () => ReadableStream<Uint8Array>;
+export type Opened = () => AsyncIterable<Uint8Array>;
 
 export async function putBlob(sha: string, name: string, body: Bytes | Opened): Promise<void> {
   const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {

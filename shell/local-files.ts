@@ -1,9 +1,8 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
-import { Readable } from "node:stream";
 import { app } from "electron";
 import { isOpenable, isPartFile, PART_KINDS } from "../bridge/file-names";
 import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../bridge/records";
@@ -13,8 +12,12 @@ import { messageOf } from "./forwarding/frayed";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
 
+const MIB = 1024 * 1024;
 /** The largest part that is handed to a page to be drawn. */
-const MAX_PART = 512 * 1024 * 1024;
+const MAX_PART = 512 * MIB;
+
+/** In small pieces, of which fewer bytes pile up before they are cleared away. */
+const SENT_BY = { highWaterMark: 32 * 1024 };
 
 const isHidden = (name: string) => name.startsWith(".");
 const isPart = (name: string) => !isHidden(name) && isPartFile(name);
@@ -120,7 +123,7 @@ export async function upload(path: string, name: string, at: string): Promise<Up
   if (!sha256) {
     sha256 = await hashOf(path);
     const receiver = key();
-    await putBlob(sha256, name, () => Readable.toWeb(createReadStream(path)) as ReadableStream);
+    await putBlob(sha256, name, () => createReadStream(path, SENT_BY));
     sent.set(receiver, sha256);
   }
   return { name, sha256, size, path: at, device: config().device };
@@ -128,6 +131,16 @@ export async function upload(path: string, name: string, at: string): Promise<Up
 
 async function hashOf(path: string): Promise<string> {
   const hash = createHash("sha256");
-  for await (const chunk of createReadStream(path)) hash.update(chunk);
-  return hash.digest("hex");
+  const file = await open(path);
+  try {
+    // One buffer for all of it: a new one each time would pile up faster than it is cleared away.
+    const buffer = Buffer.alloc(MIB);
+    for (;;) {
+      const { bytesRead } = await file.read(buffer);
+      if (bytesRead === 0) return hash.digest("hex");
+      hash.update(buffer.subarray(0, bytesRead));
+    }
+  } finally {
+    await file.close();
+  }
 }

@@ -38,6 +38,8 @@ function serve(request: IncomingMessage, response: ServerResponse) {
   } else if (path.includes("Packed")) {
     const headers = { "content-type": "application/proto", "content-encoding": "gzip" };
     response.writeHead(200, headers).end(gzipSync("unpacked"));
+  } else if (path === "/dropped") {
+    request.resume().once("end", () => response.end());
   } else {
     request.pipe(response.writeHead(200, { "access-control-allow-origin": "nobody" }));
   }
@@ -88,6 +90,22 @@ test("a request reaches the server with the token of the settings, its answer an
     host: new URL(address).host,
   });
   expect(asked[0]?.headers["accept-encoding"]).not.toContain("zstd");
+});
+
+test("a large upload passes through without being kept", async () => {
+  const MIB = 1024 * 1024;
+  const before = process.memoryUsage().arrayBuffers;
+  let most = 0;
+  async function* large() {
+    for (let sent = 0; sent < 256; sent++) {
+      most = Math.max(most, process.memoryUsage().arrayBuffers - before);
+      yield new Uint8Array(MIB);
+    }
+  }
+  const body = large() as unknown as BodyInit;
+  const answer = await ask("/dropped", { method: "PUT", body });
+  expect(answer.status).toBe(200);
+  expect(most).toBeLessThan(128 * MIB);
 });
 
 test("a packed answer arrives unpacked and says so", async () => {

@@ -4,8 +4,8 @@ import { inWords } from "./frayed";
 export interface ServerRequest {
   method?: string;
   headers?: HeadersInit;
-  /** A stream is sent as it is read. */
-  body?: BodyInit | null;
+  /** Bytes that come bit by bit are sent as they come. */
+  body?: BodyInit | AsyncIterable<Uint8Array> | null;
   signal?: AbortSignal | null;
 }
 
@@ -32,24 +32,33 @@ export async function serverFetch(path: string, request: ServerRequest = {}): Pr
   for (const name of CLIENTS_OWN) headers.delete(name);
   headers.set("Authorization", `Bearer ${token}`);
   const address = server.replace(/\/$/, "");
-  const answer = await send(address + path, { ...request, headers });
-  if (!isRedirect(answer)) return answer;
-
-  discard(answer);
   const isFileRead = (request.method ?? "GET") === "GET" && FILE_PATH.test(path);
-  if (account || !isFileRead) throw new Error("Unexpected server redirect.");
+  const mayLieElsewhere = isFileRead && !account;
+  const redirect = mayLieElsewhere ? "manual" : "error";
+  const answer = await send(address + path, { ...request, headers }, redirect);
+  if (!mayLieElsewhere || answer.status < 300 || answer.status >= 400) return answer;
+
+  // Unread, it would hold its connection.
+  answer.body?.cancel().catch(() => {});
   const target = downloadAddress(answer.headers.get("Location"), address);
   // The token stays between this computer and the server.
-  const download = await send(target, { signal: request.signal });
-  if (!isRedirect(download)) return download;
-  discard(download);
-  throw new Error("Unexpected server redirect.");
+  return send(target, { signal: request.signal }, "error");
 }
 
-async function send(address: string, request: ServerRequest): Promise<Response> {
-  const init = { ...request, redirect: "manual", duplex: "half" } as RequestInit;
+/**
+ * With redirects as errors the client sends a body as it is read. Otherwise it would keep all of it,
+ * to be able to send it again.
+ */
+async function send(
+  address: string,
+  request: ServerRequest,
+  redirect: RequestRedirect,
+): Promise<Response> {
+  const init = { ...request, redirect, duplex: "half" } as RequestInit;
   const answer = await fetch(address, init).catch((failure) => {
-    throw inWords(failure);
+    throw failure.cause?.message === "unexpected redirect"
+      ? new Error("Unexpected server redirect.")
+      : inWords(failure);
   });
   if (!answer.headers.has("Content-Encoding")) return answer;
   // The client has unpacked the body, so both headers speak of bytes that are gone.
@@ -58,13 +67,6 @@ async function send(address: string, request: ServerRequest): Promise<Response> 
   headers.delete("Content-Length");
   const { body, status, statusText } = answer;
   return new Response(body, { status, statusText, headers });
-}
-
-const isRedirect = ({ status }: Response) => status >= 300 && status < 400;
-
-/** An unread body would hold its connection. */
-function discard(answer: Response) {
-  answer.body?.cancel().catch(() => {});
 }
 
 function downloadAddress(location: string | null, server: string): string {
