@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { type Banner, banners, dismissBanner, hideBanner, showBanner } from "./banners.svelte";
+
+const KEY = "quarn.banners.dismissed";
+const banner = (id: string, more: Partial<Banner> = {}): Banner => ({
+  id,
+  tone: "info",
+  title: id,
+  dismissible: true,
+  ...more,
+});
+const shown = () => banners.shown.map(({ title }) => title);
+
+/** Another page of the application changes what is dismissed. */
+function elsewhere(stored: string) {
+  localStorage.setItem(KEY, stored);
+  dispatchEvent(new StorageEvent("storage", { key: KEY }));
+}
+
+test("banners stand in their order, each once", () => {
+  for (const one of [banner("a", { order: 10 }), banner("b"), banner("c")]) showBanner(one);
+  showBanner(banner("b", { title: "b again" }));
+  expect(shown()).toEqual(["b again", "c", "a"]);
+});
+
+test("a dismissed banner stays away on every page until it is taken down", () => {
+  dismissBanner("c");
+  expect([shown(), localStorage.getItem(KEY)]).toEqual([["b again", "a"], '["c"]']);
+  elsewhere('["a", 1]');
+  expect(shown()).toEqual(["b again", "c"]);
+  showBanner(banner("a", { dismissible: false }));
+  expect(shown()).toContain("a");
+  hideBanner("a");
+  showBanner(banner("a"));
+  expect([shown(), localStorage.getItem(KEY)]).toEqual([["b again", "c", "a"], "[]"]);
+  elsewhere("{");
+  expect(banners.dismissed).toEqual([]);
+});
