@@ -1,0 +1,125 @@
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  type BedPlate,
+  BedPlateSchema,
+  type KeepOutSchema,
+  type MaterialDefault,
+  MaterialDefaultSchema,
+  type Printer,
+  SliceState,
+} from "../../../protocol";
+import { keptClear } from "../printers/changers";
+import type { Quarn } from "../quarn";
+import { MODELS, modelNamed, type PrinterModel } from "../slicer/catalog";
+import { lineOfPreset } from "../slicer/filaments";
+import { materialDefaults } from "./material-defaults";
+
+/** These cut their filament in a corner, where no part may lie. */
+const CUTTERS = /^(P1|X1)/;
+type KeepOutInit = MessageInitShape<typeof KeepOutSchema>;
+const CUTTER: KeepOutInit = { x0: 0, y0: 0, x1: 18, y1: 28 };
+
+const BRIM_MM = 5;
+
+/** What a new bed is laid out for while there are no printers. */
+const NO_PRINTER = "P1S";
+
+type Aimed = Pick<Bed, "settings" | "target">;
+
+/** The printers a bed may go to. */
+function printersFor(quarn: Quarn, { settings, target }: Aimed): Printer[] {
+  const ids = new Set(target?.printerIds);
+  const model = settings?.model || target?.model;
+  return quarn.printers
+    .list()
+    .filter((printer) => !model || printer.model === model)
+    .filter(({ id, broken }) => (ids.size > 0 ? ids.has(id) : model || !broken));
+}
+
+/** The printer models a bed is sliced for, in the catalogue's order. */
+export function modelsOf(quarn: Quarn, bed: Aimed): PrinterModel[] {
+  const named = modelNamed(bed.settings?.model || bed.target?.model || "");
+  if (named) return [named];
+  const models = new Set(printersFor(quarn, bed).map(({ model }) => model));
+  const known = MODELS.filter(({ model }) => models.has(model));
+  return known.length > 0 ? known : MODELS.filter(({ model }) => model === NO_PRINTER);
+}
+
+export function defaultsOf(quarn: Quarn, { settings }: Bed): MaterialDefault {
+  const material = settings?.anyFilament
+    ? ""
+    : (lineOfPreset(settings?.filament ?? "")?.material ?? "");
+  const kept = materialDefaults(quarn).value.find((it) => it.material === material);
+  return create(MaterialDefaultSchema, kept ?? { material });
+}
+
+/** The plate that every printer the bed may go to has room for. */
+export function plateOf(quarn: Quarn, bed: Bed): BedPlate {
+  const models = modelsOf(quarn, bed);
+  const least = (size: (model: PrinterModel) => number) => Math.min(...models.map(size));
+  const brim = bed.settings?.brim ?? defaultsOf(quarn, bed).brim;
+  return create(BedPlateSchema, {
+    width: least(({ width }) => width),
+    depth: least(({ depth }) => depth),
+    height: least(({ height }) => height),
+    keepOut: keepOutOf(quarn, bed, models),
+    models: models.map(({ model }) => model),
+    brim: brim ? BRIM_MM : 0,
+  });
+}
+
+/** Where no part may lie on any of the printers. */
+function keepOutOf(quarn: Quarn, bed: Aimed, models: PrinterModel[]) {
+  const areas = new Map<string, KeepOutInit>();
+  if (models.some(({ model }) => CUTTERS.test(model))) areas.set("cutter", CUTTER);
+  for (const printer of printersFor(quarn, bed)) {
+    const corners = keptClear(quarn, printer).map((corner) => corner.split("x").map(Number));
+    if (corners.length < 3 || corners.flat().some(Number.isNaN)) continue;
+    const [xs, ys] = [0, 1].map((axis) => corners.map((corner) => corner[axis] as number));
+    if (!xs || !ys) continue;
+    const area = {
+      x0: Math.min(...xs),
+      y0: Math.min(...ys),
+      x1: Math.max(...xs),
+      y1: Math.max(...ys),
+    };
+    areas.set(JSON.stringify(area), area);
+  }
+  return [...areas.values()];
+}
+
+/** Keeps the beds' plates true when printers come, go, or get a plate changer. */
+export function followPrinters(quarn: Quarn): void {
+  const signature = () =>
+    JSON.stringify(
+      quarn.printers
+        .list()
+        .map((printer) => [printer.id, printer.model, !printer.broken, keptClear(quarn, printer)]),
+    );
+  let known = signature();
+  quarn.records.follow((touched) => {
+    if (!touched.has("printers") && !touched.has("changer kinds")) return;
+    const now = signature();
+    if (now === known) return;
+    known = now;
+    for (const bed of quarn.beds.list()) {
+      const next = { ...bed, plate: plateOf(quarn, bed) };
+      const { summary } = bed;
+      if (summary && !next.plate.models.includes(summary.model)) outdate(next);
+      quarn.beds.put(next);
+    }
+  });
+}
+
+/** The bed's slice no longer fits it. */
+export function outdate(bed: Bed): void {
+  const empty = bed.items.length === 0;
+  bed.stale = true;
+  bed.sliceState = empty ? SliceState.UNSPECIFIED : SliceState.PENDING;
+  bed.sliceError = "";
+  if (!empty) return;
+  bed.sliceId = "";
+  bed.summary = undefined;
+  bed.variants = [];
+}

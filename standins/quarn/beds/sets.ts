@@ -1,0 +1,311 @@
+import { create, fromBinary, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
+import { Code } from "@connectrpc/connect";
+import {
+  type Bed,
+  type BedItem,
+  BedSchema,
+  BedState,
+  type BedVersion,
+  BedVersionSchema,
+  JobState,
+  ListBedsResponseSchema,
+  type SetState,
+  Size3Schema,
+  SliceState,
+} from "../../../protocol";
+import { libraryOf, newId } from "../library/library";
+import { once } from "../once";
+import type { Quarn } from "../quarn";
+import { plain, type Table } from "../records";
+import { found, invalid, refusal } from "../refusals";
+import { defaultsOf, modelsOf, outdate, plateOf } from "./plates";
+import { titleOf } from "./titles";
+import { uidsOf } from "./uids";
+
+type Version = { number: number; what: string; at: number; by: string; restored: number };
+type SetRecord = { id: string; version: number; versions: Version[] };
+
+/** What is said of a change in a set's history. */
+export type Said = { what: string; by?: string; restored?: number };
+
+const VERSIONS_KEPT = 100;
+
+const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);
+
+/**
+ * Beds belong to sets: those of a folder together, one at the top by itself. Whatever a person or a
+ * program changes makes a new version of the whole set; what quarn works out itself does not.
+ */
+export class Sets {
+  readonly #quarn: Quarn;
+  readonly #sets: Table<SetRecord>;
+  readonly #contents: Table<{ id: string; beds: string }>;
+  #lastMade = 0;
+
+  constructor(quarn: Quarn) {
+    this.#quarn = quarn;
+    this.#sets = quarn.records.table("bed sets", plain());
+    this.#contents = quarn.records.table("bed versions", plain());
+  }
+
+  /** Oldest first. */
+  bedsOf(groupId: string): Bed[] {
+    return this.#quarn.beds
+      .list()
+      .filter((bed) => bed.groupId === groupId)
+      .sort((a, b) => Number(a.createdAt - b.createdAt));
+  }
+
+  versionOf(groupId: string): number {
+    return Math.max(
+      this.#sets.get(groupId)?.version ?? 0,
+      ...this.bedsOf(groupId).map(({ version }) => version),
+    );
+  }
+
+  /** Newest first. */
+  versions(groupId: string): BedVersion[] {
+    return (this.#sets.get(groupId)?.versions ?? [])
+      .map((version) => create(BedVersionSchema, { ...version, at: BigInt(version.at) }))
+      .reverse();
+  }
+
+  /** Saves what a page has: every set of it, or none. */
+  save(states: readonly SetState[], said: Said): Bed[] {
+    const groups = new Set(states.map(({ groupId }) => groupId));
+    if (groups.size < states.length) throw invalid("a set was sent twice");
+    const ids = states.flatMap(({ beds }) => beds.map(({ id }) => id));
+    if (new Set(ids).size < ids.length) throw invalid("a bed was sent twice");
+    if (ids.some((id) => !id)) throw invalid("a bed was sent without an id");
+    for (const { groupId, version } of states) this.#checkVersion(groupId, version);
+
+    const placed = states.flatMap((state) => this.#placed(state));
+    const isOther = ({ groupId }: Bed) => !groups.has(groupId);
+    const settled = uidsOf(this.#quarn).settle(placed, isOther);
+    const changed = states
+      .map(({ groupId }) => groupId)
+      .filter((groupId) => this.#replace(groupId, settled, states));
+    const touched = new Set(changed);
+    for (const { id, groupId } of settled) {
+      // A folder that was just made is a set of its own.
+      if (!groups.has(groupId) && this.#quarn.beds.get(id)) touched.add(groupId);
+    }
+    for (const groupId of touched) this.#advance(groupId, said);
+    return settled.map(({ id }) => found(this.#quarn.beds.get(id), "the bed"));
+  }
+
+  /** Changes beds of these sets; each set gets a new version. */
+  change<R>(groupIds: Iterable<string>, said: Said, work: () => R): R {
+    return this.#quarn.change(() => {
+      const groups = [...new Set(groupIds)];
+      for (const groupId of groups) this.#remember(groupId);
+      const result = work();
+      for (const groupId of groups) this.#advance(groupId, said);
+      return result;
+    });
+  }
+
+  /** Makes new beds and puts them where they belong. */
+  add(inits: readonly MessageInitShape<typeof BedSchema>[], said: Said): Bed[] {
+    const made = inits.map((init) => {
+      const bed = create(BedSchema, { ...init, id: newId() });
+      bed.groupId = bed.folderId || bed.id;
+      return this.#merged(bed, undefined);
+    });
+    const groups = made.map(({ groupId }) => groupId);
+    return this.change(groups, said, () => {
+      const settled = uidsOf(this.#quarn).settle(made, () => true);
+      for (const bed of settled) this.#quarn.beds.put(bed);
+      return made.map(({ id }) => id);
+    }).map((id) => found(this.#quarn.beds.get(id), "the bed"));
+  }
+
+  restore(groupId: string, number: number, by: string): Bed[] {
+    const kept = found(this.#contents.get(`${groupId} ${number}`), `version ${number}`);
+    const { beds } = fromBinary(ListBedsResponseSchema, Buffer.from(kept.beds, "base64"));
+    // What has gone to another folder since stays there.
+    const here = beds.filter(
+      ({ id }) => (this.#quarn.beds.get(id)?.groupId ?? groupId) === groupId,
+    );
+    const state = { groupId, version: this.versionOf(groupId), beds: here } as SetState;
+    return this.#quarn.change(() => this.save([state], { what: "", by, restored: number }));
+  }
+
+  /** A bed as it is to be kept: `sent` with all that is the server's own. */
+  #merged(sent: Bed, was: Bed | undefined): Bed {
+    const quarn = this.#quarn;
+    const now = BigInt(quarn.clock.now());
+    const slice = quarn.slices.get(sent.sliceId);
+    const own: Partial<Bed> = was
+      ? {
+          ...pick(was, "state", "stale", "sliceState", "sliceId", "sliceError", "summary"),
+          ...pick(was, "variants", "tags", "note", "addedBy", "createdAt", "updatedAt", "version"),
+          ...pick(was, "queued", "printed", "printingEarlier", "printingVersion"),
+        }
+      : {
+          state: BedState.HELD,
+          stale: true,
+          sliceState: SliceState.UNSPECIFIED,
+          sliceId: slice ? sent.sliceId : "",
+          sliceError: "",
+          summary: slice?.summary,
+          variants: [],
+          queued: 0,
+          printed: 0,
+          printingEarlier: false,
+          printingVersion: 0,
+          // A bed that is brought back takes its old place.
+          createdAt: sent.createdAt || this.#nextTime(),
+          updatedAt: now,
+          version: 0,
+        };
+    const bed: Bed = { ...sent, ...own };
+    bed.settings ??= create(BedSchema, { settings: USUAL_SETTINGS }).settings;
+    bed.target ??= create(BedSchema, { target: { any: true } }).target;
+    bed.items = bed.items.map((item) => this.#completed(item));
+    bed.title = bed.name || titleOf(bed.items);
+    bed.defaults = defaultsOf(quarn, bed);
+    bed.plate = plateOf(quarn, bed);
+    if (was && Buffer.compare(toBinary(BedSchema, was), toBinary(BedSchema, bed)) === 0) return was;
+    bed.updatedAt = now;
+    if (!was || sliceKey(quarn, was) !== sliceKey(quarn, bed)) outdate(bed);
+    return bed;
+  }
+
+  #checkVersion(groupId: string, version: number): void {
+    const beds = this.bedsOf(groupId);
+    if (beds.length === 0 || this.versionOf(groupId) === version) return;
+    const name = this.#quarn.folders.get(groupId)?.name ?? beds[0]?.title;
+    throw refusal(`${name} has changed since it was read`, Code.Aborted);
+  }
+
+  /** The beds of a set where they belong, which may be a folder that is made for them. */
+  #placed({ groupId, beds }: SetState): Bed[] {
+    const { folders } = this.#quarn;
+    if (!groupId) throw invalid("a set was sent without an id");
+    let folderId = folders.has(groupId) ? groupId : "";
+    for (const bed of beds) {
+      const at = this.#quarn.beds.get(bed.id)?.groupId ?? groupId;
+      if (at !== groupId) throw refusal(`${bed.title} is in another folder now`);
+      if (!folderId && bed.folderId) throw refusal("That folder is no longer there");
+    }
+    if (!folderId && beds.length > 1) {
+      folderId = newId();
+      const at = BigInt(this.#quarn.clock.now());
+      const name = beds[0]?.title || "New folder";
+      folders.put({
+        $typeName: "quarn.v1.Folder",
+        id: folderId,
+        name,
+        parentId: "",
+        createdAt: at,
+        updatedAt: at,
+      });
+    }
+    return beds.map((bed) =>
+      this.#merged(
+        { ...bed, folderId, groupId: folderId || groupId },
+        this.#quarn.beds.get(bed.id),
+      ),
+    );
+  }
+
+  /** Puts the beds in the place of the set's; whether that changed anything. */
+  #replace(groupId: string, settled: readonly Bed[], states: readonly SetState[]): boolean {
+    const ids = new Set(
+      states.find((state) => state.groupId === groupId)?.beds.map(({ id }) => id),
+    );
+    const mine = settled.filter(({ id }) => ids.has(id));
+    const was = this.bedsOf(groupId);
+    const gone = was.filter(({ id }) => !ids.has(id));
+    const changed = mine.filter((bed) => this.#quarn.beds.get(bed.id) !== bed);
+    if (gone.length + changed.length === 0) return false;
+    this.#remember(groupId);
+    for (const bed of gone) this.remove(bed);
+    for (const bed of changed) this.#quarn.beds.put(bed);
+    return true;
+  }
+
+  /** Deletes a bed with its queued prints. */
+  remove(bed: Bed): void {
+    const { jobs, beds } = this.#quarn;
+    const prints = jobs.list().filter(({ bedId }) => bedId === bed.id);
+    if (prints.some(({ state }) => UNDER_WAY.has(state)))
+      throw refusal(`${bed.title} is printing: delete it once its print has ended`);
+    for (const { id, state } of prints) if (state === JobState.QUEUED) jobs.delete(id);
+    beds.delete(bed.id);
+  }
+
+  #completed(item: BedItem): BedItem {
+    if (item.revisionNumber && item.mesh && item.previewSha256) return item;
+    const library = libraryOf(this.#quarn);
+    const revision = item.revisionId
+      ? library.revision(item.entryId, item.revisionId)
+      : library.revisions(item.entryId)[0];
+    if (!revision) return item;
+    const { mesh } = revision;
+    return {
+      ...item,
+      revisionId: revision.id,
+      revisionNumber: revision.number,
+      onshape: item.onshape ?? revision.onshape,
+      mesh: mesh && create(Size3Schema, { x: mesh.x, y: mesh.y, z: mesh.z }),
+      previewSha256: item.previewSha256 || revision.previewSha256,
+      thumbnailSha256: item.thumbnailSha256 || revision.thumbnailSha256,
+      registration: item.registration ?? revision.registration,
+    };
+  }
+
+  /** Rising, also within one millisecond, since beds are ordered by it. */
+  #nextTime(): bigint {
+    this.#lastMade = Math.max(this.#quarn.clock.now(), this.#lastMade + 1);
+    return BigInt(this.#lastMade);
+  }
+
+  /** Keeps what the set holds now, so that it can come back. */
+  #remember(groupId: string): void {
+    const beds = this.bedsOf(groupId);
+    const id = `${groupId} ${this.versionOf(groupId)}`;
+    if (beds.length === 0 || this.#contents.has(id)) return;
+    const bytes = toBinary(ListBedsResponseSchema, create(ListBedsResponseSchema, { beds }));
+    this.#contents.put({ id, beds: Buffer.from(bytes).toString("base64") });
+  }
+
+  #advance(groupId: string, { what, by = "", restored = 0 }: Said): void {
+    const record = this.#sets.get(groupId);
+    const version = this.versionOf(groupId) + 1;
+    for (const bed of this.bedsOf(groupId)) this.#quarn.beds.put({ ...bed, version });
+    const at = this.#quarn.clock.now();
+    const words = what || (restored ? "" : "changed the plates");
+    const made = { number: version, what: words, at, by, restored };
+    const first = { number: version - 1, what: "made the bed", at, by: "", restored: 0 };
+    const before =
+      record?.versions ?? (this.#contents.has(`${groupId} ${first.number}`) ? [first] : []);
+    const versions = [...before, made];
+    for (const { number } of versions.slice(0, -VERSIONS_KEPT))
+      this.#contents.delete(`${groupId} ${number}`);
+    this.#sets.put({ id: groupId, version, versions: versions.slice(-VERSIONS_KEPT) });
+    this.#remember(groupId);
+  }
+}
+
+export const setsOf = once((quarn) => new Sets(quarn));
+
+const USUAL_SETTINGS = {
+  nozzle: 0.4,
+  process: "0.20mm Standard",
+  filament: "Bambu PLA Basic",
+} as const;
+
+function pick<T, K extends keyof T>(from: T, ...keys: K[]): Pick<T, K> {
+  return Object.fromEntries(keys.map((key) => [key, from[key]])) as Pick<T, K>;
+}
+
+/** All that a slice depends on. */
+function sliceKey(quarn: Quarn, { settings, target, items }: Bed): string {
+  const models = modelsOf(quarn, { settings, target }).map(({ model }) => model);
+  const what = create(BedSchema);
+  what.settings = settings && { ...settings, partGap: 0 };
+  what.items = items.map((item) => ({ ...item, thumbnailSha256: "", registration: undefined }));
+  return `${models} ${Buffer.from(toBinary(BedSchema, what)).toString("base64")}`;
+}

@@ -1,0 +1,49 @@
+import { type Bed, BedState, type Job, JobState } from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { plain } from "../records";
+
+const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);
+
+/** Keeps what each bed says of its prints true whenever prints or beds change. */
+export function followPrints(quarn: Quarn): void {
+  /** Which version of its bed a print under way was started from. */
+  const started = quarn.records.table("started versions", plain<{ id: string; version: number }>());
+  quarn.records.follow((touched) => {
+    if (!touched.has("jobs") && !touched.has("beds")) return;
+    const prints = new Map<string, Job[]>();
+    for (const job of quarn.jobs.list()) {
+      if (!job.bedId) continue;
+      const known = prints.get(job.bedId);
+      if (known) known.push(job);
+      else prints.set(job.bedId, [job]);
+    }
+    for (const bed of quarn.beds.list()) {
+      const jobs = prints.get(bed.id) ?? [];
+      const running = jobs.filter(({ state }) => UNDER_WAY.has(state));
+      for (const { id } of running) if (!started.has(id)) started.put({ id, version: bed.version });
+      const earlier = running
+        .map(({ id }) => started.get(id)?.version ?? bed.version)
+        .find((version) => version < bed.version && bed.stale);
+      const now = {
+        state: stateOf(jobs, running.length > 0),
+        queued: jobs.filter(({ state }) => state === JobState.QUEUED).length,
+        printed: jobs.filter(({ state }) => state === JobState.SUCCEEDED).length,
+        printingEarlier: earlier !== undefined,
+        printingVersion: earlier ?? 0,
+      };
+      const same = (Object.keys(now) as (keyof typeof now)[]).every((key) => bed[key] === now[key]);
+      if (!same) quarn.beds.put({ ...bed, ...now } as Bed);
+    }
+  });
+}
+
+function stateOf(jobs: readonly Job[], running: boolean): BedState {
+  if (running) return BedState.PRINTING;
+  if (jobs.some(({ state }) => state === JobState.QUEUED)) return BedState.QUEUED;
+  const last = jobs.reduce<Job | undefined>(
+    (newest, job) => (job.endedAt > (newest?.endedAt ?? 0n) ? job : newest),
+    undefined,
+  );
+  if (last?.state === JobState.SUCCEEDED) return BedState.PRINTED;
+  return last?.state === JobState.FAILED ? BedState.FAILED : BedState.HELD;
+}

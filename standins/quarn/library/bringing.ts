@@ -1,0 +1,108 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type BroughtPart,
+  BroughtPartSchema,
+  type Entry,
+  type FileRef,
+  type NewPart,
+  type OnshapeRef,
+  TaskKind,
+} from "../../../protocol";
+import { isPart, readPart } from "../mesh/read";
+import type { Soup } from "../mesh/soup";
+import { microversionOf, partAt, registrationOf, shapeAt } from "../onshape/documents";
+import type { Quarn } from "../quarn";
+import { found, invalid, refusal } from "../refusals";
+import { tasksOf } from "../rest/tasks";
+import { libraryOf, placeOf } from "./library";
+import { derive, kindOf } from "./reading";
+
+const READ_MS = 700;
+const EXPORT_MS = 2500;
+
+export async function bytesOf(quarn: Quarn, file: FileRef | undefined): Promise<Buffer> {
+  if (!file) throw invalid("no file was named");
+  if (!quarn.blobs.has(file.sha256))
+    throw refusal(`${file.name} did not reach quarn: send it again`);
+  return quarn.blobs.read(file.sha256);
+}
+
+/** The shape in a part's file, or a refusal that says why there is none. */
+export function shapeIn(name: string, bytes: Uint8Array): Soup {
+  try {
+    return readPart(name, bytes);
+  } catch (error) {
+    throw invalid(`${name} could not be read: ${error instanceof Error ? error.message : error}`);
+  }
+}
+
+export function bring(quarn: Quarn, part: NewPart): Promise<BroughtPart> {
+  const { source } = part;
+  if (source.case === "file") return bringFile(quarn, source.value);
+  if (source.case === "onshape") return bringOnshape(quarn, source.value);
+  if (source.case === "entryId") return bringEntry(quarn, source.value, part.revisionId);
+  throw invalid("no part was named");
+}
+
+async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
+  if (!isPart(file.name)) throw invalid(`${file.name} is not a part quarn takes`);
+  const task = { kind: TaskKind.READ_PART, name: file.name };
+  return tasksOf(quarn).run(task, async ({ takes }) => {
+    const bytes = await bytesOf(quarn, file);
+    const derived = await derive(quarn, shapeIn(file.name, bytes));
+    await takes(READ_MS);
+    return quarn.change(() => {
+      const library = libraryOf(quarn);
+      const revision = {
+        ...derived,
+        size: BigInt(bytes.length),
+        file: { sha256: file.sha256, name: file.name },
+      };
+      const known = library.fromFile(file);
+      if (known) return brought(library.revise(known.id, revision).entry);
+      const path = placeOf(file.device, file.path) || file.name;
+      const entry = { name: file.name, kind: kindOf(file.name), path, addedBy: file.device };
+      return brought(library.add(entry, revision));
+    });
+  });
+}
+
+async function bringOnshape(quarn: Quarn, ref: OnshapeRef): Promise<BroughtPart> {
+  const task = { kind: TaskKind.EXPORT_ONSHAPE, name: ref.partName || "A part" };
+  return tasksOf(quarn).run(task, async ({ takes }) => {
+    const { part, doc, state } = found(partAt(ref), "the part in Onshape");
+    const derived = await derive(quarn, shapeAt(part, state));
+    await takes(EXPORT_MS);
+    return quarn.change(() => {
+      const library = libraryOf(quarn);
+      const revision = {
+        ...derived,
+        onshape: { ...ref, microversion: microversionOf(doc, state) },
+        registration: registrationOf(part),
+      };
+      const known = library.fromOnshape(
+        ref.documentId,
+        ref.elementId,
+        ref.partId,
+        ref.configuration,
+      );
+      if (known) return brought(library.revise(known.id, revision).entry);
+      return brought(library.add({ name: ref.partName || part.name, onshape: ref }, revision));
+    });
+  });
+}
+
+async function bringEntry(quarn: Quarn, entryId: string, revisionId: string): Promise<BroughtPart> {
+  const library = libraryOf(quarn);
+  const entry = library.entry(entryId);
+  if (!revisionId) return brought(entry);
+  return brought(entry, found(library.revision(entryId, revisionId), "the revision"));
+}
+
+const brought = (entry: Entry, revision = entry.latest) =>
+  create(BroughtPartSchema, {
+    entry,
+    revision,
+    meshSha256: revision?.previewSha256 ?? "",
+    meshName: `${entry.name.replace(/\.\w{2,4}$/, "")}.stl`,
+  });

@@ -1,0 +1,224 @@
+import { randomBytes } from "node:crypto";
+import { create } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  BedVariantSchema,
+  type Slice,
+  SliceSchema,
+  SliceState,
+  type SliceSummary,
+  SliceSummarySchema,
+  TaskKind,
+  TaskState,
+} from "../../../protocol";
+import { modelsOf } from "../beds/plates";
+import { shapesOf } from "../library/reading";
+import type { Soup } from "../mesh/soup";
+import { once } from "../once";
+import type { Quarn } from "../quarn";
+import { tasksOf, type Work } from "../rest/tasks";
+import type { PrinterModel } from "./catalog";
+import { slicePlate } from "./slice-plate";
+
+const SHORTEST_MS = 5000;
+const LONGEST_MS = 20_000;
+const PER_PART_MS = 900;
+
+/** The letters of an id are this high and deep unless the person said otherwise, in mm. */
+const CAP_HEIGHT = 3.5;
+const DEPTH = 0.4;
+
+/** Slices beds one after another, the one changed last first. */
+class Slicer {
+  readonly #quarn: Quarn;
+  #busy = false;
+  #ended = false;
+
+  constructor(quarn: Quarn) {
+    this.#quarn = quarn;
+  }
+
+  start(): void {
+    const { beds, records } = this.#quarn;
+    // What the program was at when it ended is begun anew.
+    this.#quarn.change(() => {
+      for (const bed of beds.list())
+        if (bed.sliceState === SliceState.SLICING)
+          beds.put({ ...bed, sliceState: SliceState.PENDING });
+    });
+    records.follow((touched) => {
+      if (touched.has("beds")) queueMicrotask(() => this.#look());
+    });
+    this.#quarn.atEnd(() => {
+      this.#ended = true;
+    });
+    this.#look();
+  }
+
+  /** Lists the beds that wait, and goes to work. */
+  #look(): void {
+    const tasks = tasksOf(this.#quarn);
+    const waiting = new Map(this.#waiting().map((bed) => [`next-${bed.id}`, bed]));
+    tasks.drop(({ id, state }) => state === TaskState.WAITING && !waiting.has(id));
+    if (this.#busy)
+      for (const [id, bed] of waiting) {
+        const task = { kind: TaskKind.SLICE, state: TaskState.WAITING, name: bed.title };
+        tasks.put({ ...task, id, bedId: bed.id });
+      }
+    else this.#work();
+  }
+
+  #waiting(): Bed[] {
+    return this.#quarn.beds
+      .list()
+      .filter((bed) => bed.sliceState === SliceState.PENDING && bed.items.length > 0)
+      .sort((a, b) => Number(b.updatedAt - a.updatedAt));
+  }
+
+  async #work(): Promise<void> {
+    this.#busy = true;
+    try {
+      for (let bed = this.#waiting()[0]; bed && !this.#ended; bed = this.#waiting()[0])
+        await this.#slice(bed);
+    } catch (error) {
+      console.error(`slicing stopped: ${error}`);
+    } finally {
+      this.#busy = false;
+    }
+  }
+
+  async #slice(asked: Bed): Promise<void> {
+    const quarn = this.#quarn;
+    const id = randomBytes(6).toString("hex");
+    const createdAt = BigInt(quarn.clock.now());
+    const bed = quarn.change(() => {
+      quarn.slices.put(create(SliceSchema, { id, createdAt, settings: asked.settings }));
+      return quarn.beds.put({
+        ...asked,
+        sliceId: id,
+        sliceState: SliceState.SLICING,
+        stale: false,
+      });
+    });
+    tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
+    const summaries: SliceSummary[] = [];
+    try {
+      for (const model of modelsOf(quarn, bed)) {
+        summaries.push(await this.#sliceFor(bed, model, summaries.length));
+        if (this.#ended) return;
+        // Changed meanwhile, it needs another slice.
+        if (!this.#isStill(bed)) break;
+      }
+    } catch (error) {
+      if (this.#ended) return;
+      const sliceError = error instanceof Error ? error.message : String(error);
+      const now = quarn.beds.get(bed.id);
+      if (now && this.#isStill(bed))
+        quarn.beds.put({ ...now, sliceState: SliceState.FAILED, sliceError });
+      return;
+    }
+    quarn.change(() => {
+      if (!this.#isStill(bed)) return quarn.slices.delete(id);
+      const slice = sliceOf(id, bed, summaries[0], createdAt, BigInt(quarn.clock.now()));
+      return keepSlice(quarn, bed.id, slice, summaries);
+    });
+  }
+
+  #sliceFor(bed: Bed, model: PrinterModel, before: number): Promise<SliceSummary> {
+    const quarn = this.#quarn;
+    const whole = Math.min(LONGEST_MS, SHORTEST_MS + bed.items.length * PER_PART_MS);
+    // What was read for the first printer serves for the others.
+    const length = before === 0 ? whole : whole / 4;
+    const task = {
+      id: before === 0 ? bed.sliceId : `${bed.sliceId}-${before}`,
+      kind: TaskKind.SLICE,
+      name: bed.title,
+      bedId: bed.id,
+      model: model.model,
+      expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
+    };
+    const work = async ({ takes }: Work) => {
+      const summary = await summaryFor(quarn, bed, model);
+      await takes(length);
+      return summary;
+    };
+    return tasksOf(quarn).run(task, work, true);
+  }
+
+  #isStill({ id, sliceId }: Bed): boolean {
+    const now = this.#quarn.beds.get(id);
+    return now?.sliceId === sliceId && now.sliceState === SliceState.SLICING;
+  }
+}
+
+/** Puts a finished slice, and what it holds for each printer model, on its bed. */
+export function keepSlice(quarn: Quarn, bedId: string, slice: Slice, summaries: SliceSummary[]) {
+  const now = quarn.beds.get(bedId);
+  if (!now) return;
+  quarn.slices.put(slice);
+  quarn.beds.put({
+    ...now,
+    stale: false,
+    sliceState: SliceState.READY,
+    sliceError: "",
+    sliceId: slice.id,
+    summary: summaries[0],
+    variants: summaries.length > 1 ? summaries.map(variantOf) : [],
+  });
+}
+
+export const slicerOf = once((quarn) => new Slicer(quarn));
+
+const variantOf = (summary: SliceSummary) =>
+  create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
+
+export async function summaryFor(
+  quarn: Quarn,
+  bed: Bed,
+  model: PrinterModel,
+): Promise<SliceSummary> {
+  const shapes = new Map<string, Soup>();
+  for (const { previewSha256 } of bed.items) {
+    if (!shapes.has(previewSha256))
+      shapes.set(previewSha256, await shapesOf(quarn).read(previewSha256));
+  }
+  const sliced = slicePlate(bed, model, (item) => shapes.get(item.previewSha256) as Soup);
+  const summary = create(SliceSummarySchema, sliced.summary);
+  summary.meshSha256 = await quarn.blobs.put(sliced.mesh);
+  summary.thumbnailSha256 = await quarn.blobs.put(sliced.picture);
+  if (summary.review) summary.review.geometrySha256 = await quarn.blobs.put(sliced.review);
+  return summary;
+}
+
+export function sliceOf(
+  id: string,
+  { settings, items }: Bed,
+  summary: SliceSummary | undefined,
+  createdAt: bigint,
+  finishedAt: bigint,
+): Slice {
+  const engraved = items.filter(({ uid }) => uid);
+  return create(SliceSchema, {
+    id,
+    createdAt,
+    finishedAt,
+    settings,
+    summary,
+    objects: engraved.map(({ uid, registration }) => ({
+      uid,
+      partVersion: registration?.versionMark ?? "",
+      partCodes: registration?.codeMark ?? "",
+    })),
+    instances: engraved.map(({ uid, revisionId, engrave, engravePlace, engraveDepth }) => ({
+      uid,
+      revisionId,
+      mark: engrave
+        ? {
+            face: "top",
+            capHeight: engravePlace?.capHeight || CAP_HEIGHT,
+            depth: engraveDepth || DEPTH,
+          }
+        : undefined,
+    })),
+  });
+}
