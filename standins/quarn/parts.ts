@@ -4,8 +4,20 @@ import { onshape } from "./onshape/part";
 import { pairing } from "./pairing/part";
 import type { Part } from "./part";
 import { printers } from "./printers/part";
+import { queue } from "./queue/part";
+import { rest } from "./rest/part";
 import { slicer } from "./slicer/part";
 import { watch } from "./watch/part";
 
 /** Every part of the program; services that none of them has are refused as not implemented. */
-export const PARTS: readonly Part[] = [pairing, watch, printers, slicer, library, beds, onshape];
+export const PARTS: readonly Part[] = [
+  pairing,
+  watch,
+  printers,
+  slicer,
+  library,
+  beds,
+  onshape,
+  queue,
+  rest,
+];

@@ -1,11 +1,19 @@
 import { create } from "@bufbuild/protobuf";
-import { type Printer, PrinterSchema, PrinterStatus, TraySchema } from "../../../protocol";
+import {
+  type Printer,
+  PrinterSchema,
+  PrinterStatus,
+  type Tray,
+  TraySchema,
+  TraySource,
+} from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { invalid, refusal } from "../refusals";
 import { cold } from "./heat";
 import { note } from "./log";
 import { type Machine, takesCommands } from "./machines";
 import { plateMark } from "./prints";
+import { EXTERNAL, trayWith } from "./trays";
 
 /** Which printer answers to this serial number, address and access code. */
 function reached(quarn: Quarn, serial: string, host: string, code: string): Machine {
@@ -18,6 +26,18 @@ function reached(quarn: Quarn, serial: string, host: string, code: string): Mach
   if (there.id !== serial) throw refusal(`the printer at ${at} is not ${serial}`);
   if (there.accessCode !== code) throw refusal(`the printer at ${at} refused the access code`);
   return there;
+}
+
+function traysOf({ reels }: Machine, confirmedAt: bigint): Tray[] {
+  const trays = reels.map(([tray, filamentId, color, left]) => {
+    const read = { source: TraySource.TAG, remainingPercent: left, confirmedAt };
+    return trayWith(tray, filamentId, color, left === undefined ? { confirmedAt } : read);
+  });
+  if (trays.some(({ external }) => external)) return trays;
+  return [
+    ...trays,
+    create(TraySchema, { index: EXTERNAL, external: true, remainingPercent: -1, confirmedAt }),
+  ];
 }
 
 /** What quarn knows of a printer that it has just met. */
@@ -35,7 +55,7 @@ export function printerOf(quarn: Quarn, machine: Machine): Printer {
     plateClear: true,
     plateChangedAt: now,
     plateMark: plateMark(quarn, true, "camera", "quarn"),
-    trays: [create(TraySchema, { index: 254, external: true, remainingPercent: -1 })],
+    trays: traysOf(machine, now),
     temperatures: cold(),
     nozzle: "0.4 mm hardened steel",
     firmware: "01.08.02.00",

@@ -15,8 +15,13 @@ export interface Machine {
   lanOnly: boolean;
   developerMode: boolean;
   camera: boolean;
+  /** What its trays hold until somebody says otherwise. */
+  reels: readonly Reel[];
   run?: Run;
 }
+
+/** `left` in percent, when the reel has a tag that says so. */
+export type Reel = readonly [tray: number, filamentId: string, color: string, left?: number];
 
 /** The print on a machine, from the moment it is sent there. */
 export interface Run {

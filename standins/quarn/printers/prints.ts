@@ -103,7 +103,9 @@ export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "a
   const now = quarn.clock.now();
   quarn.machines.put({ ...machine, run: { ...run, done: 0, at: now, paused: false } });
   const printer = found(quarn.printers.get(machine.id), "the printer");
-  quarn.printers.put({ ...printer, removable: false });
+  const mark = plateMark(quarn, false, "print", "");
+  const plate = { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
+  quarn.printers.put({ ...printer, ...plate, removable: false });
   note(quarn, {
     printerId: machine.id,
     kind: "command",

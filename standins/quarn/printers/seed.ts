@@ -5,18 +5,46 @@ import {
   ChangerSort,
   type PresetSetting,
   PresetSettingSchema,
-  TraySource,
 } from "../../../protocol";
 import type { Seed } from "../part";
 import type { Quarn } from "../quarn";
 import { printerOf } from "./adding";
 import { createPlate, putPlate } from "./build-plates";
 import { END_GCODE, KEEP_OUT, loadPlates, putKind, setChanger } from "./changers";
-import type { Machine } from "./machines";
-import { EXTERNAL, trayWith, withTray } from "./trays";
+import type { Machine, Reel } from "./machines";
+import { EXTERNAL } from "./trays";
 
 /** What every simulated printer shows on its screen as its access code. */
 export const ACCESS_CODE = "12345678";
+
+const REELS: Record<string, readonly Reel[]> = {
+  Alder: [
+    [0, "B-PLA-MATTE", "#B15533", 72],
+    [1, "B-PLA-MATTE", "#FFFFFF", 41],
+    [2, "B-PLA-MATTE", "#68724D", 88],
+    [3, "B-PLA-BASIC", "#FEC600", 15],
+  ],
+  Birch: [
+    [0, "B-PETG-HF", "#000000", 64],
+    [1, "B-PETG-HF", "#F75403", 93],
+    [2, "B-PLA-BASIC", "#0056B8", 37],
+    [3, "B-PLA-BASIC", "#FFFFFF", 80],
+  ],
+  Cedar: [
+    [0, "B-PLA-BASIC", "#000000", 55],
+    [1, "B-PLA-BASIC", "#FFFFFF", 28],
+    [2, "B-PLA-BASIC", "#C12E1F", 90],
+    [3, "B-ASA", "#ADB1B2", 66],
+    [EXTERNAL, "B-TPU-95A", "#000000"],
+  ],
+  Maple: [
+    [0, "B-PLA-MATTE", "#0078BF", 49],
+    [1, "B-PLA-MATTE", "#F7D959", 82],
+    [2, "B-PLA-MATTE", "#FFFFFF", 97],
+    [3, "B-PETG-HF", "#FFFFFF", 60],
+  ],
+  Rowan: [[EXTERNAL, "G-PLA", "#8E9089"]],
+};
 
 const machine = (id: string, name: string, model: string, last: number): Machine => ({
   id,
@@ -30,6 +58,7 @@ const machine = (id: string, name: string, model: string, last: number): Machine
   lanOnly: true,
   developerMode: true,
   camera: true,
+  reels: REELS[name] ?? [[EXTERNAL, "G-PLA", "#FFFFFF"]],
 });
 
 /** The printers of a small shop: serial numbers tell the models. */
@@ -76,47 +105,6 @@ const CLEARER = create(ChangerKindSchema, {
   ],
 });
 
-type Reel = readonly [tray: number, filamentId: string, color: string, left?: number];
-
-const REELS: Record<string, readonly Reel[]> = {
-  Alder: [
-    [0, "B-PLA-MATTE", "#B15533", 72],
-    [1, "B-PLA-MATTE", "#FFFFFF", 41],
-    [2, "B-PLA-MATTE", "#68724D", 88],
-    [3, "B-PLA-BASIC", "#FEC600", 15],
-  ],
-  Birch: [
-    [0, "B-PETG-HF", "#000000", 64],
-    [1, "B-PETG-HF", "#F75403", 93],
-    [2, "B-PLA-BASIC", "#0056B8", 37],
-    [3, "B-PLA-BASIC", "#FFFFFF", 80],
-  ],
-  Cedar: [
-    [0, "B-PLA-BASIC", "#000000", 55],
-    [1, "B-PLA-BASIC", "#FFFFFF", 28],
-    [2, "B-PLA-BASIC", "#C12E1F", 90],
-    [3, "B-ASA", "#ADB1B2", 66],
-    [EXTERNAL, "B-TPU-95A", "#000000"],
-  ],
-  Maple: [
-    [0, "B-PLA-MATTE", "#0078BF", 49],
-    [1, "B-PLA-MATTE", "#F7D959", 82],
-    [2, "B-PLA-MATTE", "#FFFFFF", 97],
-    [3, "B-PETG-HF", "#FFFFFF", 60],
-  ],
-  Rowan: [[EXTERNAL, "G-PLA", "#8E9089"]],
-};
-
-export function addMachine(quarn: Quarn, one: Machine): void {
-  let printer = printerOf(quarn, quarn.machines.put({ ...one, knownCode: one.accessCode }));
-  const confirmedAt = BigInt(quarn.clock.now());
-  for (const [tray, filamentId, color, left] of REELS[one.name] ?? []) {
-    const read = { source: TraySource.TAG, remainingPercent: left, confirmedAt };
-    printer = withTray(printer, trayWith(tray, filamentId, color, left ? read : { confirmedAt }));
-  }
-  quarn.printers.put(printer);
-}
-
 const PLATES = [
   ["Textured PEI Plate", "C", "smooth side", "rough side"],
   ["Textured PEI Plate", "D", "", ""],
@@ -131,7 +119,10 @@ export function seedPrinters(quarn: Quarn, seed: Seed): void {
     putKind(quarn, CLEARER);
     for (const one of [...SHOP, ...OTHERS]) quarn.machines.put(one);
     if (seed === "empty") return;
-    for (const one of SHOP) addMachine(quarn, one);
+    for (const one of SHOP) {
+      const known = quarn.machines.put({ ...one, knownCode: one.accessCode });
+      quarn.printers.put(printerOf(quarn, known));
+    }
     const plates = PLATES.map(([type, name, firstSide, secondSide]) =>
       createPlate(quarn, { type, name, firstSide, secondSide }),
     );

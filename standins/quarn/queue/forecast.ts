@@ -1,0 +1,122 @@
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import {
+  ChangerSort,
+  type ForecastPlan,
+  ForecastPlanSchema,
+  type ForecastPrintSchema,
+  type ForecastRunSchema,
+  type Printer,
+  SliceState,
+} from "../../../protocol";
+import { blockingCodes } from "../printers/faults";
+import { secondsLeft } from "../printers/prints";
+import type { Quarn } from "../quarn";
+import { isSliced, summaryFor, whyNone } from "./fit";
+import { queued } from "./order";
+import { chosenFor, takers } from "./standing";
+
+interface Lane {
+  printer: Printer;
+  running?: MessageInitShape<typeof ForecastRunSchema>;
+  prints: MessageInitShape<typeof ForecastPrintSchema>[];
+  /** When it is free for the next print; unknown after one of unknown length. */
+  freeAt: number | undefined;
+  /** Plates it can free by itself. */
+  plates: number;
+}
+
+function takesNothing(printer: Printer): string {
+  if (printer.broken) return "Marked broken";
+  if (!printer.online) return "Offline";
+  if (!printer.controlAllowed) return "Takes no commands yet";
+  return blockingCodes(printer).length ? "Reports a fault" : "";
+}
+
+function platesOf({ plateChanger, plateClear }: Printer, isRunning: boolean): number {
+  const own = plateClear && !isRunning ? 1 : 0;
+  if (!plateChanger?.ready) return own;
+  return plateChanger.sort === ChangerSort.CLEARER ? Infinity : own + plateChanger.platesLeft;
+}
+
+function laneOf(quarn: Quarn, printer: Printer, now: number): Lane {
+  const run = quarn.machines.get(printer.id)?.run;
+  const plates = platesOf(printer, Boolean(run));
+  if (!run) return { printer, prints: [], freeAt: now, plates };
+  const job = quarn.jobs.get(run.jobId);
+  const endsAt = now + secondsLeft(run) * 1000;
+  return {
+    printer,
+    prints: [],
+    freeAt: endsAt,
+    plates,
+    running: {
+      jobId: run.jobId,
+      bedId: job?.bedId ?? "",
+      name: run.name,
+      percent: job?.percent ?? printer.current?.percent ?? 0,
+      startedAt: job?.startedAt ?? 0n,
+      endsAt: BigInt(Math.round(endsAt)),
+      paused: run.paused,
+      sending: Boolean(job && !job.startedAt),
+    },
+  };
+}
+
+/** What prints next on each printer: every ready print goes where it can start first. */
+export function forecast(quarn: Quarn): ForecastPlan {
+  const now = quarn.clock.now();
+  const lanes = quarn.printers.list().map((printer) => laneOf(quarn, printer, now));
+  const waiting = [];
+  let endsAt = 0;
+  let endsUnknown = false;
+  let assumesPlatesCleared = false;
+  for (const { id: jobId, bedId, name } of queued(quarn).ready) {
+    const bed = quarn.beds.get(bedId);
+    if (!bed) continue;
+    const able = new Set(takers(quarn, bed).map(({ id }) => id));
+    const lane = lanes
+      .filter(({ printer }) => able.has(printer.id))
+      .reduce<Lane | undefined>(
+        (best, one) => (!best || (one.freeAt ?? Infinity) < (best.freeAt ?? Infinity) ? one : best),
+        undefined,
+      );
+    if (!lane) {
+      waiting.push({ jobId, bedId, name, why: whyNone(chosenFor(quarn, bed), bed) });
+      continue;
+    }
+    const slicing = !isSliced(bed) && bed.sliceState !== SliceState.FAILED;
+    const seconds = slicing ? 0 : (summaryFor(bed, lane.printer.model)?.estimateSeconds ?? 0);
+    const plateByHand = lane.plates < 1;
+    const ends = lane.freeAt && seconds ? lane.freeAt + seconds * 1000 : undefined;
+    lane.prints.push({
+      jobId,
+      bedId,
+      name,
+      startsAt: BigInt(Math.round(lane.freeAt ?? 0)),
+      endsAt: BigInt(Math.round(ends ?? 0)),
+      seconds,
+      slicing,
+      plateByHand,
+      orPrinterIds: [...able].filter((id) => id !== lane.printer.id),
+    });
+    lane.plates = Math.max(0, lane.plates - 1);
+    lane.freeAt = ends;
+    endsAt = Math.max(endsAt, ends ?? 0);
+    endsUnknown ||= !ends;
+    assumesPlatesCleared ||= plateByHand;
+  }
+  return create(ForecastPlanSchema, {
+    now: BigInt(now),
+    lanes: lanes.map(({ printer, running, prints }) => ({
+      printerId: printer.id,
+      printerName: printer.name,
+      running,
+      prints,
+      takesNothing: takesNothing(printer),
+    })),
+    waiting,
+    endsAt: BigInt(Math.round(endsAt)),
+    endsUnknown,
+    assumesPlatesCleared,
+  });
+}

@@ -1,0 +1,80 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  type GetJobResponse,
+  GetJobResponseSchema,
+  type JobCheck,
+  type JobFrame,
+} from "../../../protocol";
+import { once } from "../once";
+import type { Quarn } from "../quarn";
+import { messages, plain, type Table } from "../records";
+
+/**
+ * What is kept of a print beside its job: its pictures, the looks at them, and, by their ids only,
+ * its slice, its parts and the first try of the same print.
+ */
+class PrintFiles {
+  readonly details: Table<GetJobResponse>;
+  readonly #handed: Table<{ id: string; at: number }>;
+  readonly #quarn: Quarn;
+
+  constructor(quarn: Quarn) {
+    this.#quarn = quarn;
+    const idOf = ({ job }: GetJobResponse) => job?.id ?? "";
+    this.details = quarn.records.table("print details", messages(GetJobResponseSchema, idOf));
+    this.#handed = quarn.records.table("handed off", plain());
+  }
+
+  of(jobId: string): GetJobResponse {
+    return this.details.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
+  }
+
+  keepSources(jobId: string, { sliceId, items }: Bed): void {
+    const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));
+    const now = create(GetJobResponseSchema, {
+      slice: { id: sliceId },
+      sources: [...parts].map(([revision, entry]) => ({
+        entry: { id: entry },
+        revision: { id: revision },
+      })),
+    });
+    const { slice, sources } = now;
+    this.details.put({ ...this.of(jobId), slice, sources });
+  }
+
+  addPicture(jobId: string, frame: JobFrame, check?: JobCheck): void {
+    const { frames, checks, ...rest } = this.of(jobId);
+    this.details.put({
+      ...rest,
+      frames: [...frames, frame],
+      checks: check ? [...checks, check] : checks,
+    });
+  }
+
+  /** The job of the first try of the same print. */
+  firstTry(jobId: string): string {
+    return this.of(jobId).attempts[0]?.id ?? jobId;
+  }
+
+  isRetryOf(jobId: string, earlierId: string): void {
+    const { attempts } = create(GetJobResponseSchema, {
+      attempts: [{ id: this.firstTry(earlierId) }],
+    });
+    this.details.put({ ...this.of(jobId), attempts });
+  }
+
+  handedOff(): { id: string; at: number }[] {
+    return this.#handed.list();
+  }
+
+  handOff(id: string): void {
+    this.#handed.put({ id, at: this.#quarn.clock.now() });
+  }
+
+  forgetHandOff(id: string): void {
+    this.#handed.delete(id);
+  }
+}
+
+export const filesOf = once((quarn) => new PrintFiles(quarn));

@@ -1,0 +1,62 @@
+import { create } from "@bufbuild/protobuf";
+import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { isMeantFor, obstacleOf, whyNone } from "./fit";
+import { queued } from "./order";
+
+const isBusy = (quarn: Quarn, { id }: Printer) => Boolean(quarn.machines.get(id)?.run);
+
+/** The printers that somebody chose for a bed. */
+export const chosenFor = (quarn: Quarn, { target }: Pick<Bed, "target">): Printer[] =>
+  target ? quarn.printers.list().filter((printer) => isMeantFor(target, printer)) : [];
+
+/** Those of them that would print it. */
+export const takers = (quarn: Quarn, bed: Bed): Printer[] =>
+  bed.sliceState === SliceState.FAILED
+    ? []
+    : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
+
+type Standing = Pick<Job, "lines" | "waiting" | "waitingOnCodes">;
+
+function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standing {
+  const chosen = chosenFor(quarn, bed);
+  const able = takers(quarn, bed);
+  const lines = able.map(({ id }) => {
+    const place = (places.get(id) ?? 0) + 1;
+    places.set(id, place);
+    return create(JobLineSchema, { printerId: id, place });
+  });
+  const waitingOnCodes = chosen
+    .filter((printer) => obstacleOf(printer, bed) === "codes")
+    .map(({ id }) => id);
+  const full = able.filter((printer) => !printer.plateClear && !isBusy(quarn, printer));
+  const names = full.map(({ name }) => name).join(" or ");
+  const plates = full.length === able.length ? `Waits for a clear plate on ${names}` : "";
+  return { lines, waitingOnCodes, waiting: able.length ? plates : whyNone(chosen, bed) };
+}
+
+const NOWHERE: Standing = { lines: [], waiting: "", waitingOnCodes: [] };
+
+function isSame(a: Standing, b: Standing): boolean {
+  const words = ({ lines, waiting, waitingOnCodes }: Standing) =>
+    [waiting, ...waitingOnCodes, ...lines.map((line) => `${line.printerId} ${line.place}`)].join();
+  return words(a) === words(b);
+}
+
+/** Keeps what each queued print says of its chances true, whatever changes. */
+export function followStandings(quarn: Quarn): void {
+  quarn.records.follow((touched) => {
+    if (!["jobs", "beds", "printers", "machines", "notes"].some((name) => touched.has(name)))
+      return;
+    const { ready, later } = queued(quarn);
+    const places = new Map<string, number>();
+    for (const job of [...ready, ...later]) {
+      const bed = quarn.beds.get(job.bedId);
+      const standing = bed && !job.later ? standingOf(quarn, bed, places) : NOWHERE;
+      const name = bed?.title ?? job.name;
+      const target = bed?.target ?? job.target;
+      if (!isSame(job, standing) || job.name !== name || job.target !== target)
+        quarn.jobs.put({ ...job, ...standing, name, target });
+    }
+  });
+}
