@@ -39,8 +39,11 @@ async function blob(quarn: Quarn, request: IncomingMessage, response: ServerResp
   else await pipeline(quarn.blobs.stream(hash), response);
 }
 
-function camera(quarn: Quarn, response: ServerResponse, url: URL): void {
-  const picture = cameraPicture(quarn, decodeURIComponent(url.pathname.slice("/camera/".length)));
+async function camera(quarn: Quarn, response: ServerResponse, url: URL): Promise<void> {
+  const picture = await cameraPicture(
+    quarn,
+    decodeURIComponent(url.pathname.slice("/camera/".length)),
+  );
   response.setHeader("Cache-Control", "no-store");
   if (picture) response.writeHead(200, { "Content-Type": "image/png" }).end(picture);
   else answer(response, 404, "no picture");

@@ -34,16 +34,32 @@ function cross(a: Vector, b: Vector): Vector {
 const dot = (a: Vector, x: number, y: number, z: number) => a[0] * x + a[1] * y + a[2] * z;
 
 /** A picture of the parts on a clear ground, as a PNG. */
-export function picture(parts: readonly Drawn[], width = 320, height = 240): Uint8Array {
+export const picture = (parts: readonly Drawn[], width = 320, height = 240): Uint8Array =>
+  png(width, height, view(parts, width, height).pixels);
+
+/** The parts as pixels of red, green, blue and opacity, seen so that `frame` fills the view. */
+export function view(
+  parts: readonly Drawn[],
+  width: number,
+  height: number,
+  frame = joined(parts.map((part) => part.soup)),
+) {
   const w = width * FINE;
   const h = height * FINE;
   const depth = new Float32Array(w * h).fill(-Infinity);
   const shade = new Float32Array(w * h * 3);
   const facing = new Float32Array(w * h * 3);
-  const place = fitted(joined(parts.map((part) => part.soup)), w, h);
+  const place = fitted(frame, w, h);
   for (const part of parts) draw(part, place, { w, h, depth, shade, facing });
   outline({ w, h, depth, shade, facing }, place.scale);
-  return png(width, height, shrink({ w, h, depth, shade, facing }));
+  return {
+    pixels: shrink({ w, h, depth, shade, facing }),
+    /** Where a point of the room is in the view. */
+    at: (x: number, y: number, z: number): [x: number, y: number] => [
+      (place.x + place.scale * dot(RIGHT, x, y, z)) / FINE,
+      (place.y - place.scale * dot(UP, x, y, z)) / FINE,
+    ],
+  };
 }
 
 type Canvas = {

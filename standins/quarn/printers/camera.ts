@@ -1,9 +1,144 @@
-import { picture } from "../mesh/picture";
+import { PrinterStatus } from "../../../protocol";
+import { png, view } from "../mesh/picture";
+import { raised, rounded } from "../mesh/shapes";
+import { boundsOf, moved, type Soup } from "../mesh/soup";
+import { readStl } from "../mesh/stl";
+import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { modelNamed } from "../slicer/catalog";
 
-/** What the printer's camera sees now; nothing while it has no picture. */
-export function cameraPicture(quarn: Quarn, id: string): Uint8Array | undefined {
+const WIDTH = 480;
+const HEIGHT = 270;
+
+type Color = readonly [red: number, green: number, blue: number];
+
+const PLATE = "#6b6048";
+const WALL: Color = [34, 36, 40];
+const RAIL: Color = [96, 101, 108];
+const HEAD: Color = [22, 23, 25];
+const BRASS: Color = [196, 158, 84];
+const CLOCK: Color = [226, 232, 226];
+
+/** The digits of the time in the corner: five rows of three dots, a number each. */
+const GLYPHS: Record<string, string> = {
+  0: "75557",
+  1: "26227",
+  2: "71747",
+  3: "71717",
+  4: "55711",
+  5: "74717",
+  6: "74757",
+  7: "71122",
+  8: "75757",
+  9: "75717",
+  ":": "02020",
+};
+const DOT = 2;
+
+interface Scene {
+  key: string;
+  pixels: Uint8Array;
+  at: (x: number, y: number, z: number) => [x: number, y: number];
+  /** How high the print is, and where on the plate it lies. */
+  top: number;
+  from: number;
+  to: number;
+  middle: number;
+}
+
+/** The last scene of each camera: between two percent of a print only the head moves. */
+const scenesOf = once(() => new Map<string, Scene>());
+
+/** What is printed of a part when the nozzle is at this height. */
+const upTo = (soup: Soup, height: number) =>
+  soup.map((value, at) => (at % 3 === 2 ? Math.min(value, height) : value));
+
+async function sceneOf(quarn: Quarn, id: string): Promise<Scene | undefined> {
+  const printer = quarn.printers.get(id);
+  if (!printer) return undefined;
+  const { model, current, plateClear, status } = printer;
+  const slice = quarn.jobs.get(current?.jobId ?? "")?.slice;
+  const isBare = plateClear || status === PrinterStatus.PREPARING || !slice;
+  const mesh = isBare ? "" : slice.meshSha256;
+  const key = `${mesh} ${mesh && current?.percent}`;
+  const known = scenesOf(quarn).get(id);
+  if (known?.key === key) return known;
+
+  const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
+  const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
+  const whole = quarn.blobs.has(mesh) ? readStl(await quarn.blobs.read(mesh)) : new Float32Array();
+  const { min, max } = boundsOf(whole.length ? whole : plate);
+  const top = whole.length ? (max[2] * (current?.percent ?? 0)) / 100 : 0;
+  const print = { soup: upTo(whole, top), color: slice?.color ?? "" };
+  const room = { soup: plate, color: PLATE };
+  // The lens is near: it sees the plate, not its corners.
+  const seen = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
+  const scene = {
+    key,
+    top,
+    from: min[0],
+    to: max[0],
+    middle: (min[1] + max[1]) / 2,
+    ...view([room, print], WIDTH, HEIGHT, seen),
+  };
+  scenesOf(quarn).set(id, scene);
+  return scene;
+}
+
+function fill(pixels: Uint8Array, [x, y, w, h]: readonly number[], color: Color): void {
+  const [left = 0, top = 0, right = 0, bottom = 0] = [
+    x,
+    y,
+    Number(x) + Number(w),
+    Number(y) + Number(h),
+  ];
+  for (let row = Math.max(0, Math.round(top)); row < Math.min(HEIGHT, Math.round(bottom)); row++) {
+    for (let at = Math.max(0, Math.round(left)); at < Math.min(WIDTH, Math.round(right)); at++)
+      pixels.set(color, (row * WIDTH + at) * 4);
+  }
+}
+
+function drawHead(pixels: Uint8Array, scene: Scene, now: number): void {
+  const along = (Math.sin(now / 900) + 1) / 2;
+  const [x, y] = scene.at(scene.from + along * (scene.to - scene.from), scene.middle, scene.top);
+  fill(pixels, [0, y - 62, WIDTH, 7], RAIL);
+  fill(pixels, [x - 22, y - 74, 44, 56], HEAD);
+  fill(pixels, [x - 16, y - 66, 32, 3], RAIL);
+  fill(pixels, [x - 6, y - 18, 12, 10], BRASS);
+  fill(pixels, [x - 2, y - 8, 4, 8], BRASS);
+}
+
+function drawTime(pixels: Uint8Array, now: number): void {
+  const text = new Date(now).toTimeString().slice(0, 8);
+  [...text].forEach((letter, place) => {
+    [...(GLYPHS[letter] ?? "")].forEach((row, y) => {
+      for (const x of [0, 1, 2])
+        if (Number(row) & (4 >> x))
+          fill(pixels, [12 + (place * 4 + x) * DOT, 12 + y * DOT, DOT, DOT], CLOCK);
+    });
+  });
+}
+
+/** What the printer's camera sees now, as a PNG; nothing while it has no picture. */
+export async function cameraPicture(quarn: Quarn, id: string): Promise<Uint8Array | undefined> {
   const machine = quarn.machines.get(id);
-  if (!machine?.on || !machine.camera || !quarn.printers.has(id)) return undefined;
-  return picture([], 640, 360);
+  if (!machine?.on || !machine.camera) return undefined;
+  const scene = await sceneOf(quarn, id);
+  if (!scene) return undefined;
+  const pixels = new Uint8Array(WIDTH * HEIGHT * 4);
+  for (let at = 0; at < pixels.length; at += 4) {
+    const part = (scene.pixels[at + 3] ?? 0) / 255;
+    const [x, y] = [((at / 4) % WIDTH) / WIDTH - 0.5, at / 4 / WIDTH / HEIGHT - 0.4];
+    const light = 1.12 - 1.1 * (x * x + y * y);
+    for (const i of [0, 1, 2] as const)
+      pixels[at + i] = Math.min(
+        255,
+        light * ((scene.pixels[at + i] ?? 0) * part + WALL[i] * (1 - part)),
+      );
+    pixels[at + 3] = 255;
+  }
+  const now = quarn.clock.now();
+  if (machine.run && !machine.run.paused) drawHead(pixels, scene, now);
+  drawTime(pixels, now);
+  return png(WIDTH, HEIGHT, pixels);
 }
