@@ -38,22 +38,19 @@ export const picture = (parts: readonly Drawn[], width = 320, height = 240): Uin
   png(width, height, view(parts, width, height).pixels);
 
 /** The parts as pixels of red, green, blue and opacity, seen so that `frame` fills the view. */
-export function view(
-  parts: readonly Drawn[],
-  width: number,
-  height: number,
-  frame = joined(parts.map((part) => part.soup)),
-) {
-  const w = width * FINE;
-  const h = height * FINE;
-  const depth = new Float32Array(w * h).fill(-Infinity);
-  const shade = new Float32Array(w * h * 3);
-  const facing = new Float32Array(w * h * 3);
-  const place = fitted(frame, w, h);
-  for (const part of parts) draw(part, place, { w, h, depth, shade, facing });
-  outline({ w, h, depth, shade, facing }, place.scale);
+export function view(parts: readonly Drawn[], width: number, height: number, frame?: Soup) {
+  const soup = joined(parts.map((part) => part.soup));
+  const canvas = canvasOf(width * FINE, height * FINE);
+  const place = fitted(frame ?? soup, canvas.w, canvas.h);
+  project(soup, place, canvas);
+  const colors = parts.flatMap(({ soup: own, color }) => {
+    const base = linear(color);
+    return Array<Vector>(own.length / 9).fill(base);
+  });
+  shade(soup, colors, canvas);
+  outline(canvas, place.scale);
   return {
-    pixels: shrink({ w, h, depth, shade, facing }),
+    pixels: shrink(canvas),
     /** Where a point of the room is in the view. */
     at: (x: number, y: number, z: number): [x: number, y: number] => [
       (place.x + place.scale * dot(RIGHT, x, y, z)) / FINE,
@@ -62,13 +59,29 @@ export function view(
   };
 }
 
+/** What each fine pixel shows: the triangle, where on it, how near, its colour and its normal. */
 type Canvas = {
   w: number;
   h: number;
+  triangle: Int32Array;
+  first: Float32Array;
+  second: Float32Array;
   depth: Float32Array;
-  shade: Float32Array;
+  light: Float32Array;
   facing: Float32Array;
 };
+
+const canvasOf = (w: number, h: number): Canvas => ({
+  w,
+  h,
+  triangle: new Int32Array(w * h).fill(-1),
+  first: new Float32Array(w * h),
+  second: new Float32Array(w * h),
+  depth: new Float32Array(w * h).fill(-Infinity),
+  light: new Float32Array(w * h * 3),
+  facing: new Float32Array(w * h * 3),
+});
+
 type Place = { scale: number; x: number; y: number };
 
 function fitted(soup: Soup, w: number, h: number): Place {
@@ -87,17 +100,17 @@ function fitted(soup: Soup, w: number, h: number): Place {
   };
 }
 
-function draw({ soup, color }: Drawn, place: Place, canvas: Canvas) {
-  const { w, h, depth, shade, facing } = canvas;
-  const base = linear(color);
-  const normals = normalsOf(soup);
+/** Finds the nearest triangle behind every pixel. */
+function project(soup: Soup, place: Place, { w, h, triangle, first, second, depth }: Canvas) {
   const px = [0, 0, 0];
   const py = [0, 0, 0];
   const pz = [0, 0, 0];
   for (let t = 0; t < soup.length; t += 9) {
     for (let c = 0; c < 3; c++) {
       const at = t + c * 3;
-      const [x, y, z] = [soup[at] as number, soup[at + 1] as number, soup[at + 2] as number];
+      const x = soup[at] as number;
+      const y = soup[at + 1] as number;
+      const z = soup[at + 2] as number;
       px[c] = place.x + place.scale * dot(RIGHT, x, y, z);
       py[c] = place.y - place.scale * dot(UP, x, y, z);
       pz[c] = dot(EYE, x, y, z);
@@ -110,37 +123,58 @@ function draw({ soup, color }: Drawn, place: Place, canvas: Canvas) {
     if (area >= 0) continue;
     const left = Math.max(0, Math.floor(Math.min(x0, x1, x2)));
     const right = Math.min(w - 1, Math.ceil(Math.max(x0, x1, x2)));
-    const top = Math.max(0, Math.floor(Math.min(y0, y1, y2)));
     const bottom = Math.min(h - 1, Math.ceil(Math.max(y0, y1, y2)));
-    for (let y = top; y <= bottom; y++) {
-      for (let x = left; x <= right; x++) {
-        const a = ((x1 - x) * (y2 - y) - (x2 - x) * (y1 - y)) / area;
-        const b = ((x2 - x) * (y0 - y) - (x0 - x) * (y2 - y)) / area;
-        const c = 1 - a - b;
-        if (a < -1e-6 || b < -1e-6 || c < -1e-6) continue;
-        const z = a * z0 + b * z1 + c * z2;
-        const at = y * w + x;
+    const aStep = (y1 - y2) / area;
+    const bStep = (y2 - y0) / area;
+    for (let y = Math.max(0, Math.floor(Math.min(y0, y1, y2))); y <= bottom; y++) {
+      let a = ((x1 - left) * (y2 - y) - (x2 - left) * (y1 - y)) / area;
+      let b = ((x2 - left) * (y0 - y) - (x0 - left) * (y2 - y)) / area;
+      for (let at = y * w + left; at <= y * w + right; at++, a += aStep, b += bStep) {
+        if (a < -1e-6 || b < -1e-6 || a + b > 1 + 1e-6) continue;
+        const z = a * z0 + b * z1 + (1 - a - b) * z2;
         if (z <= (depth[at] as number)) continue;
         depth[at] = z;
-        const mixed = (i: number) =>
-          a * (normals[t + i] as number) +
-          b * (normals[t + 3 + i] as number) +
-          c * (normals[t + 6 + i] as number);
-        const n = unit([mixed(0), mixed(1), mixed(2)]);
-        const light =
-          0.3 +
-          0.16 * n[2] +
-          0.62 * Math.max(0, dot(KEY, ...n)) +
-          0.2 * Math.max(0, dot(FILL, ...n));
-        const shine =
-          0.1 *
-          Math.max(0, dot(unit([KEY[0] + EYE[0], KEY[1] + EYE[1], KEY[2] + EYE[2]]), ...n)) ** 40;
-        for (let i = 0; i < 3; i++) {
-          shade[at * 3 + i] = (base[i] as number) * light + shine;
-          facing[at * 3 + i] = n[i] as number;
-        }
+        triangle[at] = t;
+        first[at] = a;
+        second[at] = b;
       }
     }
+  }
+}
+
+const HALFWAY = unit([KEY[0] + EYE[0], KEY[1] + EYE[1], KEY[2] + EYE[2]]);
+
+function shade(soup: Soup, colors: readonly Vector[], canvas: Canvas) {
+  const { triangle, first, second, light, facing } = canvas;
+  const normals = normalsOf(soup);
+  for (let at = 0; at < triangle.length; at++) {
+    const t = triangle[at] as number;
+    if (t < 0) continue;
+    const a = first[at] as number;
+    const b = second[at] as number;
+    const c = 1 - a - b;
+    let length = 0;
+    for (let i = 0; i < 3; i++) {
+      const mixed =
+        a * (normals[t + i] as number) +
+        b * (normals[t + 3 + i] as number) +
+        c * (normals[t + 6 + i] as number);
+      facing[at * 3 + i] = mixed;
+      length += mixed * mixed;
+    }
+    length = Math.sqrt(length) || 1;
+    for (let i = 0; i < 3; i++) facing[at * 3 + i] = (facing[at * 3 + i] as number) / length;
+    const x = facing[at * 3] as number;
+    const y = facing[at * 3 + 1] as number;
+    const z = facing[at * 3 + 2] as number;
+    const lit =
+      0.3 +
+      0.16 * z +
+      0.62 * Math.max(0, dot(KEY, x, y, z)) +
+      0.2 * Math.max(0, dot(FILL, x, y, z));
+    const shine = 0.1 * Math.max(0, dot(HALFWAY, x, y, z)) ** 40;
+    const base = colors[t / 9] as Vector;
+    for (let i = 0; i < 3; i++) light[at * 3 + i] = (base[i] as number) * lit + shine;
   }
 }
 
@@ -153,12 +187,14 @@ function normalsOf(soup: Soup): Float32Array {
     for (let c = 0; c < 9; c++) flat[t + c] = n[c % 3] as number;
   }
   if (soup.length / 9 > MOST_ROUNDED) return flat;
-  const meeting = new Map<string, number[]>();
-  const keys: string[] = [];
+  const meeting = new Map<number, number[]>();
+  const keys: number[] = [];
   for (let i = 0; i < soup.length; i += 3) {
-    const key = [soup[i], soup[i + 1], soup[i + 2]]
-      .map((v) => Math.round((v as number) * 500))
-      .join();
+    // Corners of different places that share a number seldom face the same way.
+    const key =
+      (Math.round((soup[i] as number) * 500) * 73_856_093) ^
+      (Math.round((soup[i + 1] as number) * 500) * 19_349_663) ^
+      (Math.round((soup[i + 2] as number) * 500) * 83_492_791);
     keys.push(key);
     const list = meeting.get(key);
     if (list) list.push(i);
@@ -167,7 +203,7 @@ function normalsOf(soup: Soup): Float32Array {
   const round = new Float32Array(soup.length);
   for (let i = 0; i < soup.length; i += 3) {
     const own = unit([flat[i] as number, flat[i + 1] as number, flat[i + 2] as number]);
-    for (const at of meeting.get(keys[i / 3] as string) as number[]) {
+    for (const at of meeting.get(keys[i / 3] as number) as number[]) {
       const other: Vector = [flat[at] as number, flat[at + 1] as number, flat[at + 2] as number];
       if (dot(own, ...other) < ROUND * Math.hypot(...other)) continue;
       for (let c = 0; c < 3; c++) round[i + c] = (round[i + c] as number) + (other[c] as number);
@@ -177,7 +213,7 @@ function normalsOf(soup: Soup): Float32Array {
 }
 
 /** Darkens where the surface folds or one thing stands before another. */
-function outline({ w, h, depth, shade, facing }: Canvas, scale: number) {
+function outline({ w, h, depth, light, facing }: Canvas, scale: number) {
   const step = 12 / scale;
   const dark = new Uint8Array(w * h);
   for (let y = 0; y < h - 1; y++) {
@@ -198,11 +234,11 @@ function outline({ w, h, depth, shade, facing }: Canvas, scale: number) {
   }
   for (let at = 0; at < dark.length; at++) {
     if (!dark[at]) continue;
-    for (let i = 0; i < 3; i++) shade[at * 3 + i] = (shade[at * 3 + i] as number) * 0.62;
+    for (let i = 0; i < 3; i++) light[at * 3 + i] = (light[at * 3 + i] as number) * 0.62;
   }
 }
 
-function shrink({ w, h, depth, shade }: Canvas): Uint8Array {
+function shrink({ w, h, depth, light }: Canvas): Uint8Array {
   const width = w / FINE;
   const height = h / FINE;
   const out = new Uint8Array(width * height * 4);
@@ -214,7 +250,7 @@ function shrink({ w, h, depth, shade }: Canvas): Uint8Array {
         const at = (y * FINE + Math.floor(i / FINE)) * w + x * FINE + (i % FINE);
         if (depth[at] === -Infinity) continue;
         covered += 1;
-        for (let c = 0; c < 3; c++) sum[c] = (sum[c] as number) + (shade[at * 3 + c] as number);
+        for (let c = 0; c < 3; c++) sum[c] = (sum[c] as number) + (light[at * 3 + c] as number);
       }
       if (covered === 0) continue;
       const to = (y * width + x) * 4;
