@@ -15,6 +15,7 @@ import {
 } from "./in-page";
 import { type Frame, invoked, received } from "./ipc";
 import { answer, fetchable, registered } from "./scheme";
+import { type Session, session as sessions } from "./session";
 import { allowed, Emitter, strict, unsupported } from "./strict";
 
 const EVENTS = [
@@ -53,7 +54,10 @@ let lastId = 0;
 let making: Promise<unknown> = Promise.resolve();
 
 /** Makes a window of its own; one after the other, to know which page is whose. */
-function makePage(): Promise<Page> {
+function makePage(session: Session): Promise<Page> {
+  if (session !== sessions.defaultSession) {
+    return session.context.then((context) => context.newPage());
+  }
   const made = making.then(async () => {
     const { profile, system } = await running;
     const [page] = await Promise.all([
@@ -70,16 +74,20 @@ export class WebContents extends Emitter {
   readonly id = ++lastId;
   readonly opened: Promise<{ page: Page; cdp: CDPSession }>;
   readonly mainFrame: Frame;
+  readonly session: Session;
   private url = "";
   private title = "";
   private gone = false;
   /** True while the shell itself has the page go somewhere. */
   private sent = false;
+  /** True once the page itself has asked to go somewhere. */
+  private asked = false;
   private loaded: Promise<unknown> = Promise.resolve();
   private context = 0;
   private frameId = "";
   private stateScript = "";
   private state: PageState = { visible: true, focused: false, shortcuts };
+  private telling: Promise<void> = Promise.resolve();
   private openHandler: OpenHandler | undefined;
   /** A mouse's side button, which is the window's to tell. */
   onCommand: (command: string) => void = () => {};
@@ -99,6 +107,9 @@ export class WebContents extends Emitter {
         return self.mainFrame;
       },
     });
+    this.session =
+      (preferences.session as unknown as Session | undefined) ??
+      sessions.fromPartition(preferences.partition ?? "");
     all.add(this);
     this.opened = this.open(preferences);
     this.opened.catch((error: unknown) => {
@@ -107,7 +118,7 @@ export class WebContents extends Emitter {
   }
 
   private async open(preferences: WebPreferences) {
-    const page = await makePage();
+    const page = await makePage(this.session);
     const cdp = await page.context().newCDPSession(page);
     page.on("popup", (popup) => popup.close().catch(() => {}));
     page.on("close", () => this.destroyed());
@@ -128,6 +139,9 @@ export class WebContents extends Emitter {
       if (frame.parentId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
       this.emit("did-navigate", {}, this.url, -1, "");
+    });
+    cdp.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      if (frameId === this.frameId) this.asked = true;
     });
     cdp.on("Page.navigatedWithinDocument", ({ url }) => {
       this.url = url;
@@ -195,7 +209,10 @@ export class WebContents extends Emitter {
     if (ofPage && !redirectedRequestId) {
       const details = this.navigation(url, false);
       this.emit("did-start-navigation", details, url, false, true);
-      if (!this.sent && !allowed(this, "will-navigate", details, url)) {
+      // A reload that no page asked for comes from a driving program or the developer tools.
+      const asks = !this.sent && (this.asked || url !== this.url);
+      this.asked = false;
+      if (asks && !allowed(this, "will-navigate", details, url)) {
         await cdp.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
         return;
       }
@@ -287,11 +304,11 @@ export class WebContents extends Emitter {
   /** Tells the page, and every later document of it, how its window stands. */
   tellState(change: Partial<PageState>): void {
     this.state = { ...this.state, ...change, shortcuts };
-    const { state } = this;
-    this.opened
-      .then(async ({ cdp }) => {
+    this.telling = this.telling
+      .then(async () => {
+        const { cdp } = await this.opened;
         await this.writeState(cdp);
-        await this.tell({ kind: "state", state });
+        await this.tell({ kind: "state", state: this.state });
       })
       .catch(() => {});
   }

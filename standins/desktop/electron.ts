@@ -3,9 +3,11 @@ import { app } from "./app";
 import { dialog } from "./dialog";
 import { ipcMain } from "./ipc";
 import { Menu, MenuItem } from "./menu";
+import { net } from "./net";
 import { Notification } from "./notification";
 import { safeStorage } from "./safe-storage";
 import { protocol } from "./scheme";
+import { type Session, session } from "./session";
 import { strict } from "./strict";
 import { clipboard, nativeTheme, powerMonitor, shell, systemPreferences } from "./system";
 import { nativeImage, screen, Tray } from "./tray";
@@ -22,6 +24,8 @@ const answered = {
   Menu,
   MenuItem,
   nativeImage,
+  net,
+  session,
   nativeTheme,
   Notification,
   powerMonitor,
@@ -50,7 +54,9 @@ export interface Fits {
   app: None<Drift<typeof app, Electron.App, "commandLine">>;
   commandLine: None<Drift<typeof app.commandLine, Electron.CommandLine>>;
   window: None<Drift<BrowserWindow, Electron.BrowserWindow, "webContents">>;
-  contents: None<Drift<BrowserWindow["webContents"], Electron.WebContents, "mainFrame">>;
+  contents: None<
+    Drift<BrowserWindow["webContents"], Electron.WebContents, "mainFrame" | "session">
+  >;
   clipboard: None<Drift<typeof clipboard, Electron.Clipboard>>;
   dialog: None<Drift<typeof dialog, Electron.Dialog>>;
   ipcMain: None<Drift<typeof ipcMain, Electron.IpcMain, "handle">>;
@@ -63,6 +69,11 @@ export interface Fits {
   protocol: None<Drift<typeof protocol, Electron.Protocol>>;
   safeStorage: None<Drift<typeof safeStorage, Electron.SafeStorage>>;
   screen: None<Drift<typeof screen, Electron.Screen>>;
+  session: None<Drift<Session, Electron.Session, "cookies" | "webRequest" | "protocol">>;
+  cookies: None<Drift<Session["cookies"], Electron.Cookies>>;
+  webRequest: None<Drift<Session["webRequest"], Electron.WebRequest>>;
+  net: None<Drift<typeof net, Electron.Net, "request">>;
+  request: None<Drift<ReturnType<typeof net.request>, Electron.ClientRequest, "end">>;
   shell: None<Drift<typeof shell, Electron.Shell>>;
   preferences: None<Drift<typeof systemPreferences, Electron.SystemPreferences>>;
   tray: None<Drift<Tray, Electron.Tray, "setImage" | "setContextMenu" | "popUpContextMenu">>;

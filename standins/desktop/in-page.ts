@@ -114,6 +114,11 @@ export function inPage(
   const paths = new WeakMap<File, string>();
   const held = new Map<number, { files: File[]; go(): void }>();
   const webUtils = { getPathForFile: (file: File) => paths.get(file) ?? "" };
+  const told = new WeakSet<Event>();
+  const again = (target: EventTarget, event: Event) => {
+    told.add(event);
+    target.dispatchEvent(event);
+  };
   const hold = (event: Event, files: File[], go: () => void) => {
     event.stopImmediatePropagation();
     event.preventDefault();
@@ -125,7 +130,7 @@ export function inPage(
     "drop",
     (event) => {
       const from = event.dataTransfer;
-      if (!event.isTrusted || !from?.files.length) return;
+      if (told.has(event) || !from?.files.length) return;
       const carried = new DataTransfer();
       for (const file of from.files) carried.items.add(file);
       for (const type of from.types) {
@@ -133,10 +138,11 @@ export function inPage(
       }
       const target = event.target ?? document;
       const { clientX, clientY, ctrlKey, shiftKey, altKey, metaKey } = event;
-      const again = { clientX, clientY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: carried };
+      const same = { clientX, clientY, ctrlKey, shiftKey, altKey, metaKey, dataTransfer: carried };
       hold(event, [...carried.files], () =>
-        target.dispatchEvent(
-          new DragEvent("drop", { ...again, bubbles: true, cancelable: true, composed: true }),
+        again(
+          target,
+          new DragEvent("drop", { ...same, bubbles: true, cancelable: true, composed: true }),
         ),
       );
     },
@@ -147,10 +153,9 @@ export function inPage(
       type,
       (event) => {
         const input = event.target;
-        if (!event.isTrusted || !(input instanceof HTMLInputElement) || !input.files?.length)
-          return;
+        if (told.has(event) || !(input instanceof HTMLInputElement) || !input.files?.length) return;
         hold(event, [...input.files], () =>
-          input.dispatchEvent(new Event(type, { bubbles: true, composed: true })),
+          again(input, new Event(type, { bubbles: true, composed: true })),
         );
       },
       true,

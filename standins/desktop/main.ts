@@ -13,7 +13,11 @@ import { endWithUs } from "./keeper";
 import { readOptions } from "./options";
 import { serverOf, windowOpened } from "./readiness";
 import { openLoopback, schemesAreFixed } from "./scheme";
+import { keepSessions } from "./session";
 import { electronUpdater } from "./updater";
+
+/** How long a signal leaves the application to end by itself. */
+const END_MS = 3000;
 
 const root = resolve(__dirname, "../..");
 
@@ -62,11 +66,16 @@ async function main(): Promise<void> {
   }
   process.on("exit", folder.leave);
   app.end = async (code) => {
+    await keepSessions().catch(() => {});
     await running.then(({ profile }) => profile.close()).catch(() => {});
     process.exit(code);
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-    process.on(signal, () => app.quit());
+    process.on(signal, () => {
+      app.quit();
+      // Asked from outside, it ends even when a window stays open.
+      setTimeout(() => app.exit(1), END_MS).unref();
+    });
   }
 
   endWithUs();

@@ -1,0 +1,359 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type * as Electron from "electron";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { rolldown } from "rolldown";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Fixture } from "./fixture/preload";
+
+declare const fixture: Fixture;
+
+type Shell = typeof Electron & {
+  window: Electron.BrowserWindow;
+  seen: Record<string, unknown[]>;
+};
+
+// Inside the checkout, where the bundles find their packages.
+mkdirSync("build", { recursive: true });
+const root = mkdtempSync("build/desktop-");
+const children: ChildProcess[] = [];
+
+async function bundle(input: string, file: string, external: string[]): Promise<void> {
+  const made = await rolldown({
+    input: `standins/desktop/${input}`,
+    platform: "node",
+    external: [...external, /^node:/],
+    checks: { circularDependency: false },
+  });
+  await made.write({ file: join(root, "build", file), format: "cjs", codeSplitting: false });
+  await made.close();
+}
+
+function launch(data: string, ...args: string[]): ChildProcess {
+  const program = join(root, "build/desktop/main.cjs");
+  const child = spawn(process.execPath, [program, "--data", join(root, data), ...args], {
+    stdio: ["ignore", "pipe", "inherit"],
+  });
+  children.push(child);
+  return child;
+}
+
+const ended = (child: ChildProcess) =>
+  new Promise((done) => {
+    if (child.exitCode === null && child.signalCode === null) child.once("exit", done);
+    else done(child.exitCode);
+  });
+
+async function open(data: string) {
+  const child = launch(data, "--drive", "--headless");
+  const line = await new Promise<string>((resolve, reject) => {
+    if (child.stdout) createInterface({ input: child.stdout }).once("line", resolve);
+    child.once("exit", (code) => reject(new Error(`It ended with ${code}.`)));
+  });
+  const at = JSON.parse(line);
+  const browser: Browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
+  const page = browser
+    .contexts()[0]
+    ?.pages()
+    .find((one) => one.url().endsWith("#window")) as Page;
+  return {
+    child,
+    page,
+    browser,
+    /** Runs a function in the shell, which gets Electron's modules and the fixture's own things. */
+    run: <T, Args extends unknown[]>(step: (shell: Shell, ...args: Args) => T, ...args: Args) =>
+      page.evaluate(([source, given]) => fixture.invoke("run", source, ...given), [
+        String(step),
+        args,
+      ] as const) as Promise<Awaited<T>>,
+    async desktop(action: Record<string, unknown>) {
+      const answer = await fetch(at.desktop, {
+        method: "POST",
+        headers: { authorization: `Bearer ${at.secret}` },
+        body: JSON.stringify(action),
+      });
+      return answer.json();
+    },
+  };
+}
+
+let app: Awaited<ReturnType<typeof open>>;
+let site: Server;
+
+beforeAll(async () => {
+  await Promise.all([
+    bundle("fixture/preload.ts", "shell/preload.cjs", ["electron"]),
+    bundle("fixture/main.ts", "shell/main.cjs", ["electron"]),
+    bundle("main.ts", "desktop/main.cjs", ["playwright-core"]),
+  ]);
+  mkdirSync(join(root, "build/pages"));
+  copyFileSync("standins/desktop/fixture/index.html", join(root, "build/pages/index.html"));
+  writeFileSync(join(root, "package.json"), '{ "name": "fixture", "version": "1.2.3" }');
+  site = createServer((request, response) => {
+    const { cookie = "none" } = request.headers;
+    if (request.url === "/moved") response.writeHead(302, { location: "/", "set-cookie": "hop=1" });
+    else response.setHeader("content-type", "text/html");
+    response.end(`<title>${cookie}</title>`);
+  }).listen(0, "127.0.0.1");
+  app = await open("data");
+}, 30_000);
+
+afterAll(async () => {
+  site.close();
+  for (const child of children) child.kill("SIGTERM");
+  await Promise.all(children.map(ended));
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("what crosses the bridge is cloned, and failures are worded as Electron words them", async () => {
+  const { page } = app;
+  const echoed = await page.evaluate(async () => {
+    const shared = { name: "bed" };
+    const bytes = new Uint8Array([1, 2, 3, 4]).subarray(1, 3);
+    const [[map, one, two, back, nothing]] = (await fixture.invoke("echo", [
+      new Map([[1, new Date(5)]]),
+      shared,
+      shared,
+      bytes,
+      undefined,
+    ])) as [[Map<number, Date>, object, object, Uint8Array, undefined]];
+    return [map.get(1)?.getTime(), one === two, back instanceof Uint8Array, [...back], nothing];
+  });
+  expect(echoed).toEqual([5, true, true, [2, 3], undefined]);
+
+  const failure = (channel: string, wrapped = false) =>
+    page.evaluate(
+      ([channel, wrapped]) =>
+        fixture
+          .invoke(channel, wrapped ? { inner: new Proxy({}, {}) } : 1)
+          .then(String, (error: Error) => error.message),
+      [channel, wrapped] as const,
+    );
+  expect(await failure("fail")).toBe("Error invoking remote method 'fail': Error: it did not work");
+  expect(await failure("none")).toBe(
+    "Error invoking remote method 'none': Error: No handler registered for 'none'",
+  );
+  await expect(failure("echo", true)).rejects.toThrow("could not be cloned");
+});
+
+test("a page reads and sends through its scheme while many calls are held, and may give up", async () => {
+  const { page, run } = app;
+  const answers = await page.evaluate(async () => {
+    const stop = new AbortController();
+    const first = async () => {
+      const response = await fetch("api://quarn/endless", { signal: stop.signal });
+      const part = await response.body?.getReader().read();
+      return new TextDecoder().decode(part?.value);
+    };
+    const held = await Promise.all(Array.from({ length: 40 }, first));
+    const sent = await fetch("api://quarn/echo?x=1", {
+      method: "PUT",
+      headers: { "x-name": "part" },
+      body: new Blob([new Uint8Array(3_000_000)]),
+    });
+    const size = (await sent.arrayBuffer()).byteLength;
+    stop.abort();
+    const picture = document.images[0]?.naturalWidth;
+    return [[...new Set(held)], sent.status, sent.headers.get("x-named"), sent.url, size, picture];
+  });
+  expect(answers).toEqual([["first"], 201, "part", "api://quarn/echo?x=1", 3_000_000, 7]);
+  // Giving up cancels the body and never the request's own signal.
+  await vi.waitFor(async () =>
+    expect(await run(({ seen }) => seen.cancelled)).toEqual(Array(40).fill(false)),
+  );
+  await expect(page.evaluate(() => fetch("http://127.0.0.1:9/"))).rejects.toThrow(
+    "Failed to fetch",
+  );
+});
+
+test("the shell decides whether a page leaves, opens windows or is closed", async () => {
+  const { page, run } = app;
+  await run(({ window, seen }) => {
+    seen.asked = [];
+    window.webContents.on("will-navigate", (event) => {
+      event.preventDefault();
+      seen.asked?.push(event.url);
+    });
+    window.webContents.setWindowOpenHandler(({ url }) => {
+      seen.asked?.push(url);
+      return { action: "deny" };
+    });
+    window.on("close", (event) => {
+      event.preventDefault();
+      seen.asked?.push("close");
+      window.hide();
+    });
+  });
+  await page.evaluate(() => {
+    location.href = "https://example.com/away";
+  });
+  await page.getByText("Elsewhere").click();
+  expect(await page.evaluate(() => window.open("https://example.com/opened"))).toBeNull();
+  await run(({ window }) => window.close());
+  expect(await run(({ seen }) => seen.asked)).toEqual([
+    "https://example.com/away",
+    "https://example.com/elsewhere",
+    "https://example.com/opened",
+    "close",
+  ]);
+  expect(await run(({ window }) => [window.isDestroyed(), window.isVisible()])).toEqual([
+    false,
+    false,
+  ]);
+  expect(page.url()).toMatch(/index\.html#window$/);
+  await run(({ window }) => {
+    window.removeAllListeners("close");
+    window.show();
+  });
+});
+
+test("a page knows whether it is seen and focused, and draws only then", async () => {
+  const { page, desktop } = app;
+  const stand = () => page.evaluate(() => [document.visibilityState, document.hasFocus()]);
+  const stands = (...expected: unknown[]) =>
+    vi.waitFor(async () => expect(await stand()).toEqual(expected));
+  await stands("visible", true);
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(window, { heard });
+    for (const type of ["focus", "blur"]) window.addEventListener(type, () => heard.push(type));
+    document.addEventListener("visibilitychange", () => heard.push(document.visibilityState));
+  });
+  await desktop({ do: "blur", page: "window" });
+  await stands("visible", false);
+  await desktop({ do: "hide", page: "window" });
+  await stands("hidden", false);
+  await page.evaluate(() =>
+    requestAnimationFrame(() => Reflect.get(window, "heard").push("drawn")),
+  );
+  await page.reload();
+  await stands("hidden", false);
+});
+
+test("dropped and chosen files have their paths", async () => {
+  const { page } = app;
+  const file = join(process.cwd(), root, "package.json");
+  await page.evaluate(() => {
+    const paths: string[] = [];
+    Object.assign(window, { paths });
+    const take = (files?: FileList | null) =>
+      paths.push(...Array.from(files ?? [], (one) => fixture.pathForFile(one)));
+    window.addEventListener("dragover", (event) => event.preventDefault());
+    window.addEventListener("drop", (event) => {
+      event.preventDefault();
+      take(event.dataTransfer?.files);
+    });
+    window.addEventListener("change", (event) => take((event.target as HTMLInputElement).files));
+  });
+  const cdp = await page.context().newCDPSession(page);
+  const expression = "document.querySelector('input[type=file]')";
+  const { result } = await cdp.send("Runtime.evaluate", { expression });
+  await cdp.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    await cdp.send("Input.dispatchDragEvent", { type, x: 300, y: 300, data });
+  }
+  await vi.waitFor(async () =>
+    expect(await page.evaluate(() => Reflect.get(window, "paths"))).toEqual([file, file]),
+  );
+});
+
+test("menu shortcuts run when the page has no use for the keys", async () => {
+  const { page, run, desktop } = app;
+  await run(({ Menu, seen }) => {
+    seen.chosen = [];
+    const item = (label: string, accelerator: string) => ({
+      label,
+      accelerator,
+      click: () => seen.chosen?.push(label),
+    });
+    const submenu = [item("Undo", "CmdOrCtrl+Z"), item("Queue", "Shift+CmdOrCtrl+2")];
+    Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: "View", submenu }]));
+  });
+  const words = page.getByLabel("Words");
+  await words.fill("typed");
+  await page.evaluate(() => {
+    window.addEventListener("keydown", (event) => {
+      if (event.key === "@") event.preventDefault();
+    });
+  });
+  await vi.waitFor(async () => {
+    await words.press("Control+z");
+    expect(await run(({ seen }) => seen.chosen)).toContain("Undo");
+  });
+  await words.press("Control+Shift+@");
+  expect(await words.inputValue()).toBe("typed");
+  await desktop({ do: "menu", item: "View/Queue" });
+  expect(await run(({ seen }) => seen.chosen?.at(-1))).toBe("Queue");
+});
+
+test("a later launch hands over what it was started with, and ends", async () => {
+  const later = launch("data", "quarn://queue", "part.stl");
+  expect(await ended(later)).toBe(0);
+  expect(await app.run(({ seen }) => seen.launches)).toEqual([
+    { launch: ["quarn://queue", "part.stl"] },
+  ]);
+});
+
+test("a session's requests share its cookies, which last when they have a date", async () => {
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const first = await open("cookies");
+  const found = await first.run(async ({ session, net, BrowserWindow }, address) => {
+    const own = session.fromPartition("persist:site");
+    const set: string[] = [];
+    own.cookies.on("changed", (_event, { name }, _cause, removed) =>
+      set.push(`${name} ${removed}`),
+    );
+    const expirationDate = Date.now() / 1000 + 1000;
+    await own.cookies.set({ url: address, name: "login", value: "kept", expirationDate });
+    const completed: unknown[] = [];
+    own.webRequest.onCompleted({ urls: [`${address}*`] }, ({ url, statusCode }) =>
+      completed.push([url, statusCode]),
+    );
+    const window = new BrowserWindow({ show: false, webPreferences: { session: own } });
+    await window.loadURL(`${address}moved`);
+    const title = await window.webContents.executeJavaScript("document.title");
+    const answer = await own.fetch(address);
+    const refused = await own.fetch("http://127.0.0.1:1/").catch((error: Error) => error.message);
+    const without = await net.fetch(address);
+    window.destroy();
+    return [title, await answer.text(), await without.text(), refused, completed, set];
+  }, address);
+  expect(found).toEqual([
+    "login=kept; hop=1",
+    "<title>login=kept; hop=1</title>",
+    "<title>none</title>",
+    "net::ERR_CONNECTION_REFUSED",
+    [[address, 200]],
+    ["login false", "hop false"],
+  ]);
+  first.child.kill("SIGTERM");
+  await ended(first.child);
+  const second = await open("cookies");
+  const kept = await second.run(async ({ session }) =>
+    (await session.fromPartition("persist:site").cookies.get({})).map(({ name }) => name),
+  );
+  expect(kept).toEqual(["login"]);
+});
+
+test.each(["SIGTERM", "SIGKILL", "browser"])("nothing is left behind after %s", async (end) => {
+  const { child, run, browser } = await open(`end-${end}`);
+  const helper = await run(({ window }) => {
+    const { spawn } = process.getBuiltinModule("node:child_process");
+    window.setTitle("busy");
+    return spawn("sleep", ["1000"]).pid;
+  });
+  const listed = () => execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
+  const left = () =>
+    listed().filter((line) => line.includes(`${root}/end-${end}`) || line.includes(` ${helper} `));
+  expect(left().length).toBeGreaterThan(2);
+  if (end === "browser")
+    await (await browser.newBrowserCDPSession()).send("Browser.crash").catch(() => {});
+  else child.kill(end as NodeJS.Signals);
+  await ended(child);
+  await vi.waitFor(() => expect(left()).toEqual([]), { timeout: 5000 });
+});

@@ -1,0 +1,84 @@
+import { join } from "node:path";
+import type { Session as ElectronSession, WebContents } from "electron";
+import type { BrowserContext } from "playwright-core";
+import { running } from "./chromium";
+import { fetchIn } from "./client-request";
+import { Cookies } from "./cookies";
+import { desk } from "./desk";
+import { protocol } from "./scheme";
+import { strict, unsupported } from "./strict";
+import { WebRequest } from "./web-request";
+
+type Ask = Parameters<ElectronSession["setPermissionRequestHandler"]>[0];
+type Check = Parameters<ElectronSession["setPermissionCheckHandler"]>[0];
+
+/** The page that asks when a permission handler is only tried. */
+const NOBODY = strict("WebContents", {}) as WebContents;
+
+const sessions = new Map<string, Session>();
+
+/** Cookies and site storage of their own. Of a lasting session the cookies last, and no more. */
+export class Session {
+  readonly context: Promise<BrowserContext>;
+  readonly cookies: Cookies;
+  readonly webRequest: WebRequest;
+  readonly protocol = protocol;
+
+  constructor(private readonly partition: string) {
+    const name = /^persist:([\w-]+)$/.exec(partition)?.[1];
+    const file = name && join(desk.data, "browser", `cookies-${name}.json`);
+    this.context = partition
+      ? running.then(async ({ profile }) => {
+          const browser = profile.browser();
+          if (!browser) throw new Error("Chromium has gone.");
+          const context = await browser.newContext({ viewport: null, colorScheme: null });
+          if (file) await context.addCookies(Cookies.kept(file));
+          return context;
+        })
+      : running.then(({ profile }) => profile);
+    this.cookies = new Cookies(this.context, file || undefined);
+    this.webRequest = strict("webRequest", new WebRequest(this.context));
+    // biome-ignore lint/correctness/noConstructorReturn: a session refuses by name what it cannot do
+    return strict("Session", this);
+  }
+
+  fetch = (input: string | Request, init?: RequestInit): Promise<Response> =>
+    fetchIn(this, input, init);
+  isPersistent = (): boolean => !this.partition || this.partition.startsWith("persist:");
+
+  async clearStorageData(options?: object): Promise<void> {
+    if (options) unsupported("clearing only some of a session's data");
+    const context = await this.context;
+    await context.setStorageState({ cookies: [], origins: [] });
+    await this.cookies.look();
+  }
+
+  /** Chromium grants nothing here, so a handler can only refuse: both are tried once. */
+  setPermissionRequestHandler(handler: Ask): void {
+    const answer = (granted: boolean) => granted && unsupported("granting a permission");
+    handler?.(NOBODY, "notifications", answer, { requestingUrl: "", isMainFrame: true });
+  }
+  setPermissionCheckHandler(handler: Check): void {
+    const details = { requestingUrl: "", isMainFrame: true };
+    if (handler?.(null, "notifications", "", details)) unsupported("granting a permission");
+  }
+}
+
+function fromPartition(partition: string): Session {
+  const before = sessions.get(partition);
+  if (before) return before;
+  const made = new Session(partition);
+  sessions.set(partition, made);
+  return made;
+}
+
+export const session = strict("session", {
+  fromPartition,
+  get defaultSession(): Session {
+    return fromPartition("");
+  },
+});
+
+/** Writes what is to last before the application ends. */
+export const keepSessions = (): Promise<unknown> =>
+  Promise.all([...sessions.values()].map(({ cookies }) => cookies.flushStore()));
