@@ -5,31 +5,30 @@ export const SPIN_AFTER = 120;
 
 /** Runs what a control does, and tells the control how it stands. One for each control. */
 export class Attempt {
-  #out = $state(0);
-  #slow = $state(false);
+  #stage = $state.raw<"idle" | "out" | "slow">("idle");
+  #out = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   /** An answer is still awaited. */
   get pending(): boolean {
-    return this.#out > 0;
+    return this.#stage !== "idle";
   }
 
   /** An answer has been awaited long enough to say so. */
   get spinning(): boolean {
-    return this.#out > 0 && this.#slow;
+    return this.#stage === "slow";
   }
 
   /** A failure is said at the element `at`, unless that has left the page meanwhile. */
   run(handler: () => unknown, at?: Element | null): void {
     const result = handler();
     if (!thenable(result)) return;
-    if (this.#out === 0) {
-      this.#slow = false;
+    if (this.#out++ === 0) {
+      this.#stage = "out";
       this.#timer = setTimeout(() => {
-        this.#slow = true;
+        this.#stage = "slow";
       }, SPIN_AFTER);
     }
-    this.#out++;
     result.then(
       () => this.#settle(),
       (failure) => {
@@ -43,7 +42,7 @@ export class Attempt {
   #settle(): void {
     if (--this.#out > 0) return;
     clearTimeout(this.#timer);
-    this.#slow = false;
+    this.#stage = "idle";
   }
 }
 

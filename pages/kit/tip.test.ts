@@ -4,7 +4,7 @@ import { hide, type Tip, tip } from "./tip";
 
 const bubble = () => document.querySelector<HTMLElement>(".tooltip:not([hidden])")?.textContent;
 const send = (at: Element, type: string, pointerType = "mouse") =>
-  at.dispatchEvent(new PointerEvent(type, { pointerType }));
+  at.dispatchEvent(new PointerEvent(type, { pointerType, bubbles: type !== "pointerleave" }));
 
 function element(value: Tip, text = "") {
   const button = document.createElement("button");
@@ -30,43 +30,43 @@ test("shows after a rest, and the neighbour's at once", () => {
     element("One").button,
     element({ text: "Two", key: "⌘2", detail: "More" }).button,
   ];
-  send(one, "pointerenter");
+  send(one, "pointerover");
   vi.advanceTimersByTime(299);
   expect(bubble()).toBeUndefined();
   vi.advanceTimersByTime(1);
   expect(bubble()).toBe("One");
 
   send(one, "pointerleave");
-  send(two, "pointerenter");
+  send(two, "pointerover");
   expect(bubble()).toBe("Two (⌘2)More");
 
   send(two, "pointerdown");
   expect(bubble()).toBeUndefined();
   vi.advanceTimersByTime(801);
-  send(two, "pointerenter");
+  send(two, "pointerover");
   expect(bubble()).toBeUndefined();
 });
 
 test("never by touch, and only where the words are cut if so asked", () => {
   const { button } = element("One");
-  send(button, "pointerenter", "touch");
+  send(button, "pointerover", "touch");
   vi.advanceTimersByTime(1000);
   expect(bubble()).toBeUndefined();
 
   const label = element({ text: "A long label", cut: true }, "A long label").button;
-  send(label, "pointerenter");
+  send(label, "pointerover");
   vi.advanceTimersByTime(1000);
   expect(bubble()).toBeUndefined();
   vi.spyOn(label, "scrollWidth", "get").mockReturnValue(90);
   vi.spyOn(label, "clientWidth", "get").mockReturnValue(80);
-  send(label, "pointerenter");
+  send(label, "pointerover");
   vi.advanceTimersByTime(1000);
   expect(bubble()).toBe("A long label");
 });
 
 test("words that change while it waits or shows are the new ones", async () => {
   const { button, change, end } = element("Open");
-  send(button, "pointerenter");
+  send(button, "pointerover");
   change("Close");
   await vi.advanceTimersByTimeAsync(300);
   expect(bubble()).toBe("Close");
@@ -94,10 +94,23 @@ test("names an element that has no name or text of its own", async () => {
 
 test("Escape hides it and goes on", () => {
   const { button } = element("One");
-  send(button, "pointerenter");
+  send(button, "pointerover");
   vi.advanceTimersByTime(300);
   const heard = vi.fn();
   button.addEventListener("keydown", heard);
   button.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
   expect([bubble(), heard.mock.calls.length]).toEqual([undefined, 1]);
+});
+
+test("an attribute does for text, and follows it", async () => {
+  const row = document.createElement("p");
+  row.dataset.tip = "Dec 31";
+  row.innerHTML = "<b>1 h ago</b>";
+  document.body.append(row);
+  send(row.firstElementChild as Element, "pointerover");
+  vi.advanceTimersByTime(300);
+  expect(bubble()).toBe("Dec 31");
+  row.dataset.tip = "Jan 1";
+  await Promise.resolve();
+  expect(bubble()).toBe("Jan 1");
 });

@@ -23,7 +23,7 @@ export const TIP_DELAY = 300;
 /** Within this time after a tooltip went, the next one shows at once. */
 export const TIP_CHAIN = 800;
 
-/** What an element's tooltip says now, and the accessible name it gave the element. */
+/** What an attached tooltip says now, and the accessible name it gave its element. */
 interface Held {
   words: TipWords | undefined;
   name?: string | undefined;
@@ -32,19 +32,20 @@ interface Held {
 const held = new WeakMap<Element, Held>();
 const pointer: Point = { x: 0, y: 0 };
 let bubble: HTMLElement | undefined;
-let owner: HTMLElement | undefined;
+let owner: Element | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let hiddenAt = Number.NEGATIVE_INFINITY;
-let wired = false;
 
 /**
  * Gives an element a tooltip: `{@attach tip("Close")}`. An element without a name or text of its own
  * is named by it too.
+ *
+ * Where thousands of rows have one, an attribute costs next to nothing: `data-tip="Words"`, or
+ * `data-cut` for an element that shows its own text whole while that is cut short.
  */
-export function tip(value: Tip): Attachment<HTMLElement> {
+export function tip(value: Tip): Attachment {
   const words = typeof value === "string" ? { text: value } : value || undefined;
   return (element) => {
-    wire();
     let mine = held.get(element);
     if (!mine) {
       mine = { words: undefined };
@@ -52,15 +53,8 @@ export function tip(value: Tip): Attachment<HTMLElement> {
     }
     mine.words = words?.text ? words : undefined;
     name(element, mine);
-    element.addEventListener("pointerenter", entered);
-    element.addEventListener("focus", focused);
-    if (element === owner && shown()) {
-      if (mine.words) fill(element, mine.words);
-      else hide();
-    }
+    if (element === owner) refill();
     return () => {
-      element.removeEventListener("pointerenter", entered);
-      element.removeEventListener("focus", focused);
       mine.words = undefined;
       // New words take the old ones' place at once, so only an element that gets none has lost them.
       queueMicrotask(() => {
@@ -70,42 +64,6 @@ export function tip(value: Tip): Attachment<HTMLElement> {
       });
     };
   };
-}
-
-/** Whether the element's text, or that of an element inside it, is cut short. */
-export function isCut(element: Element): boolean {
-  const cut = (one: Element) => one.scrollWidth > one.clientWidth + 1;
-  return cut(element) || [...element.querySelectorAll("*")].some(cut);
-}
-
-/** Cancels a waiting tooltip and hides a shown one. */
-export function hide(): void {
-  clearTimeout(timer);
-  if (owner) {
-    for (const event of ENDS) owner.removeEventListener(event, hide);
-    owner = undefined;
-  }
-  if (!bubble || !shown()) return;
-  bubble.hidden = true;
-  if (bubble.popover) bubble.hidePopover();
-  hiddenAt = performance.now();
-}
-
-const ENDS = ["pointerleave", "pointerdown", "focusout"] as const;
-
-const shown = () => bubble?.hidden === false;
-
-function wire(): void {
-  if (wired) return;
-  wired = true;
-  const moved = ({ clientX, clientY }: PointerEvent) => {
-    pointer.x = clientX;
-    pointer.y = clientY;
-  };
-  addEventListener("pointermove", moved, { capture: true, passive: true });
-  addEventListener("scroll", hide, { capture: true, passive: true });
-  addEventListener("keydown", (event) => event.key === "Escape" && hide(), { capture: true });
-  addEventListener("blur", (event) => event.target === window && hide());
 }
 
 function name(element: Element, mine: Held): void {
@@ -119,31 +77,63 @@ function name(element: Element, mine: Held): void {
   element.setAttribute("aria-label", mine.name);
 }
 
-function entered(event: PointerEvent): void {
-  if (event.pointerType !== "touch") begin(event.currentTarget as HTMLElement);
+function wordsOf(element: Element): TipWords | undefined {
+  const words = held.get(element)?.words;
+  if (words) return words;
+  const cut = element.hasAttribute("data-cut");
+  const text = element.getAttribute("data-tip") ?? (cut ? element.textContent : undefined);
+  return text ? { text, cut } : undefined;
 }
 
-function focused(event: FocusEvent): void {
-  const element = event.currentTarget as HTMLElement;
-  if (element.matches(":focus-visible")) begin(element);
+/** Whether the element's text, or that of an element inside it, is cut short. */
+export function isCut(element: Element): boolean {
+  const cut = (one: Element) => one.scrollWidth > one.clientWidth + 1;
+  return cut(element) || [...element.querySelectorAll("*")].some(cut);
 }
 
-function begin(element: HTMLElement): void {
-  if (!held.get(element)?.words) return;
+/** Cancels a waiting tooltip and hides a shown one. */
+export function hide(): void {
+  clearTimeout(timer);
+  if (owner) {
+    for (const event of ENDS) owner.removeEventListener(event, hide);
+    changes?.disconnect();
+    owner = undefined;
+  }
+  if (!bubble || !isShown()) return;
+  bubble.hidden = true;
+  if (bubble.popover) bubble.hidePopover();
+  hiddenAt = performance.now();
+}
+
+const ENDS = ["pointerleave", "pointerdown", "focusout"] as const;
+
+const isShown = () => bubble?.hidden === false;
+
+function begin(element: Element): void {
   hide();
   owner = element;
   for (const event of ENDS) element.addEventListener(event, hide);
-  const show = () => {
-    const words = held.get(element)?.words;
-    if (!words || !element.isConnected || (words.cut && !isCut(element))) return;
-    fill(element, words);
-  };
-  if (performance.now() - hiddenAt < TIP_CHAIN) show();
-  else timer = setTimeout(show, TIP_DELAY);
+  if (performance.now() - hiddenAt < TIP_CHAIN) show(element);
+  else timer = setTimeout(show, TIP_DELAY, element);
 }
 
-function fill(element: HTMLElement, words: TipWords): void {
-  bubble ??= make();
+function show(element: Element): void {
+  const words = wordsOf(element);
+  if (!words || !element.isConnected || (words.cut && !isCut(element))) return;
+  fill(element, words);
+  changes?.observe(element, { attributeFilter: ["data-tip"], characterData: true, subtree: true });
+}
+
+/** Shows at once what the words have become. */
+function refill(): void {
+  if (!owner || !isShown()) return;
+  const words = wordsOf(owner);
+  if (words) fill(owner, words);
+  else hide();
+}
+
+function fill(element: Element, words: TipWords): void {
+  bubble ??= makeBubble();
   bubble.replaceChildren(words.text);
   if (words.key) bubble.append(" ", made("span", `(${words.key})`));
   if (words.detail) bubble.append(made("p", words.detail));
@@ -168,7 +158,7 @@ function fill(element: HTMLElement, words: TipWords): void {
   bubble.style.visibility = "";
 }
 
-function make(): HTMLElement {
+function makeBubble(): HTMLElement {
   const element = made("div", "");
   element.className = "tooltip";
   element.role = "tooltip";
@@ -181,4 +171,38 @@ function made(tag: string, text: string): HTMLElement {
   const element = document.createElement(tag);
   element.textContent = text;
   return element;
+}
+
+/** The innermost element with a tooltip among those that the pointer has just come into. */
+function entered({ target, relatedTarget: from, pointerType }: PointerEvent): void {
+  if (pointerType === "touch") return;
+  for (let at = target as Element | null; at; at = at.parentElement) {
+    if (from instanceof Node && at.contains(from)) return;
+    if (wordsOf(at)) {
+      begin(at);
+      return;
+    }
+  }
+}
+
+/** Only the element that itself has the focus, and by the keyboard. */
+function focused({ target }: FocusEvent): void {
+  if (target instanceof Element && wordsOf(target) && target.matches(":focus-visible"))
+    begin(target);
+}
+
+// One set of listeners for the page, however many elements have a tooltip.
+const changes = typeof window === "undefined" ? undefined : new MutationObserver(refill);
+if (typeof window !== "undefined") {
+  const early = { capture: true, passive: true };
+  const moved = ({ clientX, clientY }: PointerEvent) => {
+    pointer.x = clientX;
+    pointer.y = clientY;
+  };
+  addEventListener("pointermove", moved, early);
+  addEventListener("pointerover", entered, early);
+  addEventListener("focusin", focused, early);
+  addEventListener("scroll", hide, early);
+  addEventListener("keydown", (event) => event.key === "Escape" && hide(), early);
+  addEventListener("blur", (event) => event.target === window && hide());
 }
