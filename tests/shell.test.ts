@@ -1,0 +1,156 @@
+import { spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import type { Page } from "playwright-core";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Application, openApplication } from "./application";
+
+interface WindowState {
+  page: string;
+  visible: boolean;
+  focused: boolean;
+  minimised: boolean;
+  bounds: { x: number; y: number; width: number; height: number };
+}
+
+let folder: string;
+let app: Application;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "quarn-shell-"));
+});
+afterEach(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+const state = async (page: string) => {
+  const all = await app.desktop<WindowState[]>({ do: "window" });
+  return all.find((window) => window.page === page) as WindowState;
+};
+
+/** What the page is told from now on. */
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const told: string[] = [];
+    window.quarn.onNavigate((text) => told.push(text));
+    Object.assign(window, { told });
+  });
+const lastTold = (page: Page) =>
+  page.evaluate(() => (window as unknown as { told: string[] }).told.at(-1));
+
+test("a new computer opens its window, and a later launch hands over its file and ends", async () => {
+  app = await openApplication({ fresh: true });
+  expect(await state("window")).toMatchObject({ visible: true, focused: true });
+  expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({
+    configured: false,
+    hosting: false,
+  });
+
+  await app.desktop({ do: "close", page: "window" });
+  expect((await state("window")).visible).toBe(false);
+  writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
+  const program = join(process.cwd(), "build/desktop/main.cjs");
+  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
+  expect(await new Promise((done) => later.once("exit", done))).toBe(0);
+  await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
+  expect(await app.window.evaluate(() => window.quarn.takeOpened())).toEqual([
+    join(folder, "box.stl"),
+  ]);
+});
+
+test("the tray, the menu and a mouse's side buttons", async () => {
+  app = await openApplication({ fresh: true });
+  await listen(app.window);
+  await app.desktop({
+    do: "set",
+    trayBounds: { x: 1880, y: 1050, width: 24, height: 24 },
+    workArea: { x: 0, y: 0, width: 1920, height: 1040 },
+  });
+  await app.desktop({ do: "tray" });
+  const { visible, bounds } = await state("panel");
+  expect([visible, bounds]).toEqual([true, { x: 1552, y: 726, width: 360, height: 320 }]);
+  await app.panel.evaluate(() => window.quarn.fitPanel(400));
+  await vi.waitFor(async () =>
+    expect((await state("panel")).bounds).toMatchObject({ y: 646, height: 400 }),
+  );
+  // The click on the icon takes the focus from the panel first.
+  await app.desktop({ do: "blur", page: "panel" });
+  await app.desktop({ do: "tray" });
+  expect((await state("panel")).visible).toBe(false);
+
+  await app.desktop({ do: "close", page: "window" });
+  await app.desktop({ do: "menu", item: "View/Queue" });
+  expect(await state("window")).toMatchObject({ visible: true, focused: true });
+  await vi.waitFor(async () => expect(await lastTold(app.window)).toBe("/queue"));
+
+  const session = await app.window.context().newCDPSession(app.window);
+  const press = { x: 600, y: 400, button: "back", clickCount: 1 } as const;
+  await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
+  await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+  await vi.waitFor(async () => expect(await lastTold(app.window)).toBe(":back"));
+});
+
+/** A quarn on another computer, as far as this one can tell, and a code to join it with. */
+async function otherQuarn(data: string) {
+  const program = spawn("resources/bin/quarn", ["host", "-data", data], {
+    stdio: ["pipe", "pipe", "inherit"],
+    env: { ...process.env, QUARN_SIMULATION_SEED: "empty" },
+  });
+  const line = await new Promise<string>((said) =>
+    createInterface({ input: program.stdout }).once("line", said),
+  );
+  const { server } = JSON.parse(line) as { server: string };
+  const answer = await fetch(`${server}/quarn.v1.PairService/MakeCode`, {
+    method: "POST",
+    headers: {
+      "Content-Type": "application/json",
+      Authorization: `Bearer ${readFileSync(join(data, "app.token"), "utf8").trim()}`,
+    },
+    body: "{}",
+  });
+  const { code } = (await answer.json()) as { code: string };
+  return { server, code, end: () => program.stdin.end() };
+}
+
+test("a hosting computer joins another quarn and goes back to its own", async () => {
+  app = await openApplication();
+  const page = app.window;
+  const other = await otherQuarn(folder);
+  /** Asked again when the page starts anew meanwhile, as it does after every switch. */
+  const info = () => vi.waitFor(() => page.evaluate(() => window.quarn.info()), 10_000);
+  const printers = () =>
+    vi.waitFor(
+      () =>
+        page.evaluate(async () => {
+          const answer = await fetch("api://quarn/quarn.v1.PrinterService/ListPrinters", {
+            method: "POST",
+            headers: { "Content-Type": "application/json" },
+            body: "{}",
+          });
+          if (!answer.ok) throw new Error(await answer.text());
+          return ((await answer.json()).printers ?? []).length as number;
+        }),
+      10_000,
+    );
+  expect(await printers()).toBeGreaterThan(0);
+
+  const joinWith = (code: string) =>
+    page.evaluate(([at, typed]) => window.quarn.joinQuarn(at, typed), [
+      other.server,
+      code,
+    ] as const);
+  expect(await joinWith("12345")).toBe("The code is six digits.");
+  await joinWith(other.code).catch(() => {});
+  await vi.waitFor(async () => expect(await info()).toMatchObject({ server: other.server }));
+  expect(await info()).toMatchObject({ hosting: false, configured: true });
+  expect(await printers()).toBe(0);
+
+  await page.evaluate(() => window.quarn.useThisComputer());
+  await vi.waitFor(async () => expect(await info()).toMatchObject({ configured: true }), 10_000);
+  expect(await info()).toMatchObject({ hosting: true });
+  expect(await printers()).toBeGreaterThan(0);
+  other.end();
+});
