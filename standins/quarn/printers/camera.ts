@@ -1,4 +1,4 @@
-import { PrinterStatus } from "../../../protocol";
+import { PrinterStatus, type SliceSummary } from "../../../protocol";
 import { png, view } from "../mesh/picture";
 import { raised, rounded } from "../mesh/shapes";
 import { boundsOf, moved, type Soup } from "../mesh/soup";
@@ -53,6 +53,43 @@ const scenesOf = once(() => new Map<string, Scene>());
 const upTo = (soup: Soup, height: number) =>
   soup.map((value, at) => (at % 3 === 2 ? Math.min(value, height) : value));
 
+/** The plate of a printer model with a print on it, as far as `done` from 0 to 1. */
+function scene(model: string, print: Soup, color: string, done: number, w: number, h: number) {
+  const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
+  const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
+  const { min, max } = boundsOf(print.length ? print : plate);
+  const top = print.length ? max[2] * done : 0;
+  // The lens is near: it sees the plate, not its corners.
+  const seen = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
+  const parts = [
+    { soup: plate, color: PLATE },
+    { soup: upTo(print, top), color },
+  ];
+  const { pixels, at } = view(parts, w, h, seen);
+  const middle = (min[1] + max[1]) / 2;
+  return { pixels: lit(pixels, w, h), at, top, from: min[0], to: max[0], middle };
+}
+
+/** In front of the printer's back wall, brighter in the middle. */
+function lit(pixels: Uint8Array, width: number, height: number): Uint8Array {
+  const room = new Uint8Array(pixels.length);
+  for (let at = 0; at < room.length; at += 4) {
+    const part = (pixels[at + 3] ?? 0) / 255;
+    const [x, y] = [((at / 4) % width) / width - 0.5, at / 4 / width / height - 0.4];
+    const light = 1.12 - 1.1 * (x * x + y * y);
+    for (const i of [0, 1, 2] as const) {
+      const color = (pixels[at + i] ?? 0) * part + WALL[i] * (1 - part);
+      room[at + i] = Math.min(255, light * color);
+    }
+    room[at + 3] = 255;
+  }
+  return room;
+}
+
+async function meshOf(quarn: Quarn, sha256: string): Promise<Soup> {
+  return quarn.blobs.has(sha256) ? readStl(await quarn.blobs.read(sha256)) : new Float32Array();
+}
+
 async function sceneOf(quarn: Quarn, id: string): Promise<Scene | undefined> {
   const printer = quarn.printers.get(id);
   if (!printer) return undefined;
@@ -63,26 +100,31 @@ async function sceneOf(quarn: Quarn, id: string): Promise<Scene | undefined> {
   const key = `${mesh} ${mesh && current?.percent}`;
   const known = scenesOf(quarn).get(id);
   if (known?.key === key) return known;
+  const print = await meshOf(quarn, mesh);
+  const done = (current?.percent ?? 0) / 100;
+  const now = { key, ...scene(model, print, slice?.color ?? "", done, WIDTH, HEIGHT) };
+  scenesOf(quarn).set(id, now);
+  return now;
+}
 
-  const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
-  const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
-  const whole = quarn.blobs.has(mesh) ? readStl(await quarn.blobs.read(mesh)) : new Float32Array();
-  const { min, max } = boundsOf(whole.length ? whole : plate);
-  const top = whole.length ? (max[2] * (current?.percent ?? 0)) / 100 : 0;
-  const print = { soup: upTo(whole, top), color: slice?.color ?? "" };
-  const room = { soup: plate, color: PLATE };
-  // The lens is near: it sees the plate, not its corners.
-  const seen = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
-  const scene = {
-    key,
-    top,
-    from: min[0],
-    to: max[0],
-    middle: (min[1] + max[1]) / 2,
-    ...view([room, print], WIDTH, HEIGHT, seen),
-  };
-  scenesOf(quarn).set(id, scene);
-  return scene;
+/** Pictures of a print as it grows, from the first layer to `done`; also as a film. */
+export async function growing(
+  quarn: Quarn,
+  slice: SliceSummary,
+  {
+    count,
+    width,
+    height,
+    done = 1,
+  }: { count: number; width: number; height: number; done?: number },
+): Promise<Uint8Array[]> {
+  const mesh = await meshOf(quarn, slice.meshSha256);
+  const frames: Uint8Array[] = [];
+  for (let at = 1; at <= count; at++) {
+    frames.push(scene(slice.model, mesh, slice.color, (done * at) / count, width, height).pixels);
+    await new Promise(setImmediate);
+  }
+  return frames;
 }
 
 function fill(pixels: Uint8Array, [x, y, w, h]: readonly number[], color: Color): void {
@@ -125,18 +167,7 @@ export async function cameraPicture(quarn: Quarn, id: string): Promise<Uint8Arra
   if (!machine?.on || !machine.camera) return undefined;
   const scene = await sceneOf(quarn, id);
   if (!scene) return undefined;
-  const pixels = new Uint8Array(WIDTH * HEIGHT * 4);
-  for (let at = 0; at < pixels.length; at += 4) {
-    const part = (scene.pixels[at + 3] ?? 0) / 255;
-    const [x, y] = [((at / 4) % WIDTH) / WIDTH - 0.5, at / 4 / WIDTH / HEIGHT - 0.4];
-    const light = 1.12 - 1.1 * (x * x + y * y);
-    for (const i of [0, 1, 2] as const)
-      pixels[at + i] = Math.min(
-        255,
-        light * ((scene.pixels[at + i] ?? 0) * part + WALL[i] * (1 - part)),
-      );
-    pixels[at + 3] = 255;
-  }
+  const pixels = scene.pixels.slice();
   const now = quarn.clock.now();
   if (machine.run && !machine.run.paused) drawHead(pixels, scene, now);
   drawTime(pixels, now);

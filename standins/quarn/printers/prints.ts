@@ -98,6 +98,16 @@ const JOB_STATES: Partial<Record<PrinterStatus, JobState>> = {
 const news = ({ status, current }: Printer) =>
   [status, current?.percent, current?.layer, current?.remainingMinutes, current?.stage].join();
 
+/** A run that has already printed so much. */
+export function runAt(
+  quarn: Quarn,
+  percent: number,
+  run: Omit<Run, "done" | "at" | "paused">,
+): Run {
+  const done = SENDING + PREPARING + (run.seconds * percent) / 100;
+  return { ...run, done, at: quarn.clock.now(), paused: false };
+}
+
 /** Puts the record of a print on the printer, and begins. */
 export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "at" | "paused">) {
   const now = quarn.clock.now();

@@ -9,8 +9,10 @@ import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
 import { queued } from "./order";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
+import { seedPrints } from "./seed";
 import { followStandings } from "./standing";
 import { followHandedOff, startReady } from "./starting";
+import { watchPrints } from "./watching";
 
 const TICK_MS = 500;
 
@@ -64,8 +66,11 @@ export const queue: Part = {
     })),
   ],
 
+  seed: seedPrints,
+
   start(quarn) {
     followStandings(quarn);
+    watchPrints(quarn);
     quarn.every(TICK_MS, () => {
       startReady(quarn);
       followHandedOff(quarn);

@@ -43,20 +43,26 @@ function isSame(a: Standing, b: Standing): boolean {
   return words(a) === words(b);
 }
 
-/** Keeps what each queued print says of its chances true, whatever changes. */
+/** Brings what each queued print says of its chances up to date. */
+function settle(quarn: Quarn): void {
+  const { ready, later } = queued(quarn);
+  const places = new Map<string, number>();
+  for (const job of [...ready, ...later]) {
+    const bed = quarn.beds.get(job.bedId);
+    const standing = bed && !job.later ? standingOf(quarn, bed, places) : NOWHERE;
+    const name = bed?.title ?? job.name;
+    const target = bed?.target ?? job.target;
+    if (!isSame(job, standing) || job.name !== name || job.target !== target)
+      quarn.jobs.put({ ...job, ...standing, name, target });
+  }
+}
+
+const DECIDES = ["jobs", "beds", "printers", "machines", "notes"];
+
+/** Keeps it up to date, whatever changes. */
 export function followStandings(quarn: Quarn): void {
   quarn.records.follow((touched) => {
-    if (!["jobs", "beds", "printers", "machines", "notes"].some((name) => touched.has(name)))
-      return;
-    const { ready, later } = queued(quarn);
-    const places = new Map<string, number>();
-    for (const job of [...ready, ...later]) {
-      const bed = quarn.beds.get(job.bedId);
-      const standing = bed && !job.later ? standingOf(quarn, bed, places) : NOWHERE;
-      const name = bed?.title ?? job.name;
-      const target = bed?.target ?? job.target;
-      if (!isSame(job, standing) || job.name !== name || job.target !== target)
-        quarn.jobs.put({ ...job, ...standing, name, target });
-    }
+    if (DECIDES.some((name) => touched.has(name))) settle(quarn);
   });
+  quarn.change(() => settle(quarn));
 }

@@ -7,7 +7,7 @@ import { filesOf } from "./prints-kept";
 import { chosenFor, takers } from "./standing";
 
 /** How many layers a bed prints in, by its highest part. */
-function layersOf(bed: Bed, process: string): number {
+export function layersOf(bed: Bed, process: string): number {
   const height = Math.max(1, ...bed.items.map(({ mesh }) => mesh?.z ?? 0));
   return Math.ceil(height / (Number.parseFloat(process) || 0.2));
 }

@@ -1,0 +1,349 @@
+// A year of prints, those under way now, and a queue.
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  BuildPlateSide,
+  GetJobResponseSchema,
+  type Job,
+  JobFrameSchema,
+  JobSchema,
+  JobState,
+  PlateMarkSchema,
+  type Printer,
+  PrinterBuildPlateSchema,
+  PrinterStatus,
+  Verdict,
+} from "../../../protocol";
+import { png } from "../mesh/picture";
+import type { Seed } from "../part";
+import { growing } from "../printers/camera";
+import { follow, runAt } from "../printers/prints";
+import { seedLog } from "../printers/seed-log";
+import type { Quarn } from "../quarn";
+import { summaryFor } from "./fit";
+import { filesOf } from "./prints-kept";
+import { enqueue } from "./queue";
+import { layersOf } from "./starting";
+import { filmOf, LOOK_COST, LOOKS_FINE } from "./watching";
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+
+/** The same numbers at each start, so that the same shop has the same year. */
+function dice(seed: number): () => number {
+  let state = seed;
+  return () => {
+    state = (state + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+/** Sold last winter; its prints are still told. */
+const SOLD = { id: "00M00A2A0500341", name: "Willow", model: "X1C" };
+
+const FAILURES = [
+  "The print came loose from the plate",
+  "Filament ran out",
+  "The nozzle clogged",
+  "Spaghetti: the second part fell over",
+];
+
+/** Prints started at the printer itself, or from another program. */
+const OUTSIDE = ["Calibration cube", "Flow test", "Spare fan duct", "Poop bucket", "Name tag"];
+
+const OUTSIDE_SETTINGS = {
+  layer_height: "0.2",
+  sparse_infill_density: "15%",
+  wall_loops: "2",
+  enable_support: "0",
+  filament_type: "PLA",
+  nozzle_temperature: "220",
+  textured_plate_temp: "55",
+  curr_bed_type: "Textured PEI Plate",
+  print_settings_id: "0.20mm Standard @BBL X1C",
+};
+
+const NOTES = [
+  "Came off by itself once the plate was cold.",
+  "Next time with a brim: one corner lifted a little.",
+  "Customer wants four more of these.",
+];
+
+type Where = Pick<Printer, "id" | "model"> & { buildPlate?: Printer["buildPlate"] };
+
+interface Outcome {
+  state: JobState;
+  failure: string;
+  endedBy: string;
+  percent: number;
+}
+
+function outcome(roll: () => number): Outcome {
+  const luck = roll();
+  const percent = 3 + Math.floor(roll() * 90);
+  if (luck < 0.055) {
+    const failure = FAILURES[Math.floor(roll() * FAILURES.length)] ?? "";
+    return { state: JobState.FAILED, failure, endedBy: "the printer", percent };
+  }
+  if (luck < 0.09)
+    return { state: JobState.CANCELED, failure: "stopped by ida", endedBy: "ida", percent };
+  return { state: JobState.SUCCEEDED, failure: "", endedBy: "the printer", percent: 100 };
+}
+
+class Year {
+  readonly #quarn: Quarn;
+  readonly #roll: () => number;
+  readonly #beds: Bed[];
+  #count = 0;
+
+  constructor(quarn: Quarn, beds: Bed[], seed: number) {
+    this.#quarn = quarn;
+    this.#beds = beds;
+    this.#roll = dice(seed);
+  }
+
+  /** Prints one after another from `from` to `to`, mostly by day. */
+  fill(where: Where, from: number, to: number, gapMs: number): void {
+    const roll = this.#roll;
+    let at = from;
+    for (;;) {
+      // Half of the prints follow at once, as somebody stands by; others wait for days.
+      at += roll() < 0.45 ? (0.1 + roll()) * HOUR : -Math.log(1 - roll()) * gapMs;
+      const hour = new Date(at).getHours();
+      if (hour < 7) at += (7 - hour + roll() * 3) * HOUR;
+      if (at >= to) return;
+      at = roll() < 0.03 ? this.#outside(where, at, to) : this.#print(where, at, to);
+    }
+  }
+
+  #put(where: Where, job: MessageInitShape<typeof JobSchema>, startedAt: number, endedAt: number) {
+    const { buildPlate } = where;
+    const clearedAt = endedAt + (0.05 + this.#roll() ** 3 * 9) * HOUR;
+    const by = this.#roll() < 0.8 ? "hand" : "camera";
+    return this.#quarn.jobs.put(
+      create(JobSchema, {
+        id: `past-${where.id.slice(-4)}-${String(++this.#count).padStart(5, "0")}`,
+        printerId: where.id,
+        startedAt: BigInt(Math.round(startedAt)),
+        endedAt: BigInt(Math.round(endedAt)),
+        buildPlate: buildPlate && create(PrinterBuildPlateSchema, { ...buildPlate, since: 0n }),
+        plateMark: create(PlateMarkSchema, {
+          clear: true,
+          how: by,
+          by: by === "hand" ? "ida" : "quarn",
+          at: BigInt(Math.round(clearedAt)),
+        }),
+        attempt: 1,
+        ...job,
+      }),
+    );
+  }
+
+  #print(where: Where, startedAt: number, to: number, earlier?: Job): number {
+    const roll = this.#roll;
+    const fitting = this.#beds.filter((bed) => summaryFor(bed, where.model));
+    const chosen = fitting[Math.floor(roll() ** 1.3 * fitting.length)];
+    const bed = fitting.find(({ id }) => earlier?.bedId.endsWith(id)) ?? chosen;
+    const slice = bed && summaryFor(bed, where.model);
+    if (!slice) return startedAt + DAY;
+    const end = earlier ? { ...outcome(() => 0.5), percent: 100 } : outcome(roll);
+    const length = slice.estimateSeconds * 1000 * (0.97 + roll() * 0.07) * (end.percent / 100);
+    const endedAt = startedAt + length;
+    if (endedAt > to) return to;
+    const total = layersOf(bed, slice.process);
+    const job = this.#put(
+      where,
+      {
+        ...end,
+        name: bed.title,
+        // What was printed before the beds of today lay on others, which are gone.
+        bedId: startedAt < Number(bed.createdAt) ? `gone-${bed.id}` : bed.id,
+        target: bed.target,
+        queuedAt: BigInt(Math.round(startedAt - roll() ** 2 * 14 * HOUR - 60_000)),
+        slice,
+        layer: Math.round((total * end.percent) / 100),
+        totalLayers: total,
+        attempt: earlier ? earlier.attempt + 1 : 1,
+        note: roll() < 0.03 ? NOTES[Math.floor(roll() * NOTES.length)] : "",
+      },
+      startedAt,
+      endedAt,
+    );
+    filesOf(this.#quarn).keepSources(job.id, bed);
+    if (earlier) filesOf(this.#quarn).isRetryOf(job.id, earlier.id);
+    if (job.state === JobState.FAILED && roll() < 0.6)
+      return this.#print(where, endedAt + 0.4 * HOUR, to, job);
+    return endedAt;
+  }
+
+  #outside(where: Where, startedAt: number, to: number): number {
+    const endedAt = startedAt + (0.3 + this.#roll() * 2) * HOUR;
+    if (endedAt > to) return to;
+    const name = OUTSIDE[Math.floor(this.#roll() * OUTSIDE.length)];
+    const over = { state: JobState.SUCCEEDED, endedBy: "the printer", percent: 100 };
+    const job = this.#put(where, { ...over, name, external: true }, startedAt, endedAt);
+    const about = { job: { id: job.id }, externalSettings: OUTSIDE_SETTINGS };
+    filesOf(this.#quarn).details.put(create(GetJobResponseSchema, about));
+    return endedAt;
+  }
+}
+
+/** The last prints still have their pictures and the looks at them, some also a film. */
+async function keepPictures(quarn: Quarn, jobs: Job[]): Promise<void> {
+  let films = 2;
+  for (const job of jobs) {
+    const { slice, percent, totalLayers } = job;
+    if (!slice) continue;
+    const size = { width: 320, height: 180 };
+    const pictures = await growing(quarn, slice, { count: 5, ...size, done: percent / 100 });
+    const hashes = await Promise.all(
+      pictures.map((pixels) => quarn.blobs.put(png(size.width, size.height, pixels))),
+    );
+    const timelapse = films-- > 0 ? await filmOf(quarn, slice, job.name, percent) : undefined;
+    const end = Number(job.endedAt) || quarn.clock.now();
+    const frames = hashes.map((sha256, at) => {
+      const part = (at + 1) / hashes.length;
+      return create(JobFrameSchema, {
+        sha256,
+        at: BigInt(Math.round(Number(job.startedAt) + (end - Number(job.startedAt)) * part)),
+        layer: Math.round((totalLayers * percent * part) / 100),
+        percent: Math.round(percent * part),
+      });
+    });
+    const failed = job.state === JobState.FAILED;
+    const checks = frames.map(({ sha256, at, layer }, place) => {
+      const isLast = failed && place === frames.length - 1;
+      return {
+        id: `${job.id}-${place}`,
+        at,
+        layer,
+        verdict: isLast ? Verdict.FAILING : Verdict.OK,
+        reason: isLast ? "One part is no longer where it stood." : LOOKS_FINE[place % 4],
+        alerted: isLast,
+        answer: isLast ? "stop" : "",
+        cost: LOOK_COST,
+        frameSha256: sha256,
+        expectedSha256: slice.thumbnailSha256,
+      };
+    });
+    const files = filesOf(quarn);
+    quarn.change(() => {
+      const kept = create(GetJobResponseSchema, { frames, checks });
+      files.details.put({ ...files.of(job.id), frames: kept.frames, checks: kept.checks });
+      quarn.jobs.put({ ...job, timelapse });
+    });
+  }
+}
+
+/** By printer: the bed that is on it now, and how far. */
+const NOW: Record<string, readonly [bed: string, percent: number]> = {
+  Alder: ["Pots", 71],
+  Birch: ["Screwdriver rack", 24],
+  Maple: ["Screw boxes", 46],
+};
+
+/** Its last print still lies on its plate. */
+const FINISHED = "Cedar";
+
+const READY = ["Shelf brackets", "Fluted vase", "Rooks for the big board", "Oven knobs"];
+const LATER = ["Drawer handles", "Honeycomb coasters"];
+
+function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): void {
+  const slice = summaryFor(bed, printer.model);
+  const machine = quarn.machines.get(printer.id);
+  if (!slice || !machine) return;
+  const started = quarn.clock.now() - (slice.estimateSeconds * 1000 * percent) / 100;
+  const job = quarn.jobs.put(
+    create(JobSchema, {
+      id: `now-${printer.id.slice(-4)}`,
+      name: bed.title,
+      state: JobState.PRINTING,
+      bedId: bed.id,
+      printerId: printer.id,
+      target: bed.target,
+      queuedAt: BigInt(Math.round(started - 3 * HOUR)),
+      startedAt: BigInt(Math.round(started)),
+      attempt: 1,
+      slice,
+      buildPlate: printer.buildPlate,
+    }),
+  );
+  filesOf(quarn).keepSources(job.id, bed);
+  const run = runAt(quarn, percent, {
+    jobId: job.id,
+    name: bed.title,
+    material: slice.material,
+    seconds: slice.estimateSeconds,
+    layers: layersOf(bed, slice.process),
+  });
+  quarn.printers.put({ ...printer, plateClear: false, removable: false, updatedAt: 0n });
+  follow(quarn, quarn.machines.put({ ...machine, run }));
+}
+
+/** Shows a printer as its last print left it. */
+function leave(quarn: Quarn, printer: Printer): void {
+  const last = quarn.jobs
+    .list()
+    .filter(({ printerId }) => printerId === printer.id)
+    .reduce<Job | undefined>((a, b) => (!a || b.endedAt > a.endedAt ? b : a), undefined);
+  if (!last) return;
+  const mark = create(PlateMarkSchema, { how: "print", at: last.endedAt });
+  quarn.jobs.put({ ...last, plateMark: mark });
+  quarn.printers.put({
+    ...printer,
+    status: last.state === JobState.SUCCEEDED ? PrinterStatus.FINISHED : PrinterStatus.FAILED,
+    stopped: last.state === JobState.CANCELED,
+    plateClear: false,
+    plateChangedAt: last.endedAt,
+    plateMark: mark,
+    current: {
+      $typeName: "quarn.v1.CurrentPrint",
+      jobId: last.id,
+      name: last.name,
+      stage: "Printing",
+      percent: last.percent,
+      remainingMinutes: 0,
+      layer: last.layer,
+      totalLayers: last.totalLayers,
+    },
+  });
+}
+
+export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
+  if (seed === "empty") return;
+  const now = quarn.clock.now();
+  const large = seed === "large";
+  const beds = quarn.beds.list().filter(({ summary }) => summary);
+  const printers = quarn.printers.list();
+  quarn.change(() => {
+    const year = new Year(quarn, beds.slice(0, 200), 20);
+    const gap = large ? 0.02 * DAY : 5 * DAY;
+    for (const printer of printers) year.fill(printer, now - 365 * DAY, now - 9 * HOUR, gap);
+    const side = { $typeName: "quarn.v1.PrinterBuildPlate" as const, side: BuildPlateSide.FIRST };
+    const plate = { ...side, id: "", type: "Cool Plate", name: "Old", sideName: "", since: 0n };
+    year.fill({ ...SOLD, buildPlate: plate }, now - 365 * DAY, now - 160 * DAY, gap);
+  });
+
+  const bedNamed = (name: string) => beds.find((bed) => bed.title === name);
+  quarn.change(() => {
+    for (const printer of printers) {
+      const [title = "", percent = 0] = NOW[printer.name] ?? [];
+      const bed = bedNamed(title);
+      if (bed) printNow(quarn, printer, bed, percent);
+      else if (printer.name === FINISHED) leave(quarn, printer);
+    }
+    const idsOf = (names: string[]) => names.flatMap((name) => bedNamed(name)?.id ?? []);
+    enqueue(quarn, { bedIds: idsOf(READY), count: 1, later: false, front: false });
+    enqueue(quarn, { bedIds: idsOf(LATER), count: 1, later: true, front: false });
+    seedLog(quarn);
+  });
+  const recent = quarn.jobs
+    .list()
+    .filter(({ startedAt, slice }) => startedAt && slice)
+    .sort((a, b) => Number(b.startedAt - a.startedAt));
+  const failed = recent.find(({ state }) => state === JobState.FAILED);
+  const ended = recent.filter(({ endedAt }) => endedAt).slice(0, 3);
+  await keepPictures(quarn, failed ? [failed, ...ended] : ended);
+}
