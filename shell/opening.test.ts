@@ -44,9 +44,9 @@ test("a page that starts anew gets its files and its route again", async () => {
   openFiles(["/a.stl"]);
   showAtStart("/printers");
   openWindow("/queue");
-  takeOpened();
 
   reloadWithGiven();
+  takeOpened();
   expect(takeOpened()).toEqual([]);
   reloaded.finish();
   expect(told.mock.calls).toEqual([

@@ -75,9 +75,10 @@ export function forgetGiven() {
 
 /** Has the main window's page start anew, with everything it was given since the start. */
 export function reloadWithGiven() {
-  const { route, files } = given ?? { files: [] };
-  given = undefined;
   void reloadWindow(() => {
+    // Read only now: the page may have taken its files on its way out.
+    const { route, files } = given ?? { files: [] };
+    given = undefined;
     opened.unshift(...files);
     if (files.length > 0) tell("window", "opened");
     if (route) tell("window", "navigate", route);
