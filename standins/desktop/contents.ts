@@ -14,7 +14,7 @@ import {
   type WindowMessage,
 } from "./in-page";
 import { type Frame, invoked, received } from "./ipc";
-import { answer, fetchable, registered } from "./scheme";
+import { answer, fetchable, leaveParcel, registered } from "./scheme";
 import { type Session, session as sessions } from "./session";
 import { allowed, Emitter, strict, unsupported } from "./strict";
 
@@ -30,6 +30,9 @@ const EVENTS = [
   "render-process-gone",
   "page-title-updated",
 ];
+
+/** Letters from which on a message is fetched rather than told. */
+const PARCEL = 256 * 1024;
 
 /** The global name by which a window reaches its page. */
 const NAME = `desktop${Math.random().toString(36).slice(2)}`;
@@ -82,7 +85,7 @@ export class WebContents extends Emitter {
   private sent = false;
   /** True once the page itself has asked to go somewhere. */
   private asked = false;
-  private loaded: Promise<unknown> = Promise.resolve();
+  private loaded: Promise<void> = Promise.resolve();
   private context = 0;
   private frameId = "";
   private stateScript = "";
@@ -140,8 +143,10 @@ export class WebContents extends Emitter {
       this.url = frame.url + (frame.urlFragment ?? "");
       this.emit("did-navigate", {}, this.url, -1, "");
     });
-    cdp.on("Page.frameRequestedNavigation", ({ frameId }) => {
-      if (frameId === this.frameId) this.asked = true;
+    cdp.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
+      if (frameId !== this.frameId) return;
+      if (disposition === "currentTab") this.asked = true;
+      else if (reason === "other") this.dropped(page, url);
     });
     cdp.on("Page.navigatedWithinDocument", ({ url }) => {
       this.url = url;
@@ -280,11 +285,14 @@ export class WebContents extends Emitter {
   private async tell(message: WindowMessage): Promise<void> {
     const { cdp } = await this.opened;
     if (this.gone || !this.context) return;
+    const text = JSON.stringify(message);
+    const told: WindowMessage =
+      text.length > PARCEL ? { kind: "parcel", id: leaveParcel(text) } : message;
     await cdp
       .send("Runtime.callFunctionOn", {
         executionContextId: this.context,
         functionDeclaration: `(message) => globalThis.${NAME}.receive(JSON.parse(message))`,
-        arguments: [{ value: JSON.stringify(message) }],
+        arguments: [{ value: told === message ? text : JSON.stringify(told) }],
       })
       // The document it was meant for has gone.
       .catch(() => {});
@@ -331,15 +339,31 @@ export class WebContents extends Emitter {
     this.tell({ kind: "message", channel, args: encode(args) });
   }
 
-  async loadURL(url: string): Promise<void> {
-    const { page } = await this.opened;
+  /** A file no page took: Chromium opens it in a page of its own, Electron in this one. */
+  private dropped(page: Page, url: string): void {
+    page.context().once("page", (beside) => void beside.close().catch(() => {}));
+    if (allowed(this, "will-navigate", this.navigation(url, false), url)) this.loadURL(url);
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.loaded = this.go(url);
+    // As in Electron, nobody needs to look at the outcome.
+    this.loaded.catch(() => {});
+    return this.loaded;
+  }
+
+  private async go(url: string): Promise<void> {
+    const { cdp } = await this.opened;
     this.sent = true;
-    this.loaded = page.goto(url, { waitUntil: "load", timeout: 0 });
     try {
-      await this.loaded;
-    } catch (error) {
-      const [, code = "ERR_FAILED"] = /net::(ERR_\w+)/.exec(String(error)) ?? [];
-      throw Object.assign(new Error(`${code} loading '${url}'`), { code, url });
+      const arrived = new Promise<void>((done) => this.once("did-finish-load", () => done()));
+      const { errorText, loaderId } = await cdp.send("Page.navigate", { url });
+      if (errorText) {
+        const code = errorText.replace("net::", "");
+        throw Object.assign(new Error(`${code} loading '${url}'`), { code, url });
+      }
+      // Without a loader the document is the same.
+      if (loaderId) await arrived;
     } finally {
       this.sent = false;
     }
@@ -351,14 +375,7 @@ export class WebContents extends Emitter {
   }
 
   reload(): void {
-    this.opened
-      .then(async ({ page }) => {
-        this.sent = true;
-        await page.reload({ timeout: 0 }).finally(() => {
-          this.sent = false;
-        });
-      })
-      .catch(() => {});
+    this.opened.then(({ cdp }) => cdp.send("Page.reload")).catch(() => {});
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {

@@ -81,6 +81,14 @@ async function open(data: string) {
   };
 }
 
+async function drop(page: Page, file: string): Promise<void> {
+  const cdp = await page.context().newCDPSession(page);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await cdp.send("Input.dispatchDragEvent", { type, x: 300, y: 300, data });
+  }
+}
+
 let app: Awaited<ReturnType<typeof open>>;
 let site: Server;
 
@@ -191,11 +199,13 @@ test("the shell decides whether a page leaves, opens windows or is closed", asyn
   await page.evaluate(() => {
     location.href = "https://example.com/away";
   });
+  await drop(page, "/dropped.stl");
   await page.getByText("Elsewhere").click();
   expect(await page.evaluate(() => window.open("https://example.com/opened"))).toBeNull();
   await run(({ window }) => window.close());
   expect(await run(({ seen }) => seen.asked)).toEqual([
     "https://example.com/away",
+    "file:///dropped.stl",
     "https://example.com/elsewhere",
     "https://example.com/opened",
     "close",
@@ -212,7 +222,7 @@ test("the shell decides whether a page leaves, opens windows or is closed", asyn
 });
 
 test("a page knows whether it is seen and focused, and draws only then", async () => {
-  const { page, desktop } = app;
+  const { page, run, desktop } = app;
   const stand = () => page.evaluate(() => [document.visibilityState, document.hasFocus()]);
   const stands = (...expected: unknown[]) =>
     vi.waitFor(async () => expect(await stand()).toEqual(expected));
@@ -224,14 +234,24 @@ test("a page knows whether it is seen and focused, and draws only then", async (
     document.addEventListener("visibilitychange", () => heard.push(document.visibilityState));
   });
   await desktop({ do: "blur", page: "window" });
-  await stands("visible", false);
   await desktop({ do: "hide", page: "window" });
   await stands("hidden", false);
-  await page.evaluate(() =>
-    requestAnimationFrame(() => Reflect.get(window, "heard").push("drawn")),
+  await page.evaluate(() => {
+    requestAnimationFrame(() => Reflect.get(window, "heard").push("drawn"));
+  });
+  await run(({ window }) => window.show());
+  await vi.waitFor(async () =>
+    expect(await page.evaluate(() => Reflect.get(window, "heard"))).toEqual([
+      "blur",
+      "hidden",
+      "visible",
+      "focus",
+      "drawn",
+    ]),
   );
+  await desktop({ do: "hide", page: "window" });
   await page.reload();
-  await stands("hidden", false);
+  expect(await stand()).toEqual(["hidden", false]);
 });
 
 test("dropped and chosen files have their paths", async () => {
@@ -253,10 +273,7 @@ test("dropped and chosen files have their paths", async () => {
   const expression = "document.querySelector('input[type=file]')";
   const { result } = await cdp.send("Runtime.evaluate", { expression });
   await cdp.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    const data = { items: [], files: [file], dragOperationsMask: 1 };
-    await cdp.send("Input.dispatchDragEvent", { type, x: 300, y: 300, data });
-  }
+  await drop(page, file);
   await vi.waitFor(async () =>
     expect(await page.evaluate(() => Reflect.get(window, "paths"))).toEqual([file, file]),
   );

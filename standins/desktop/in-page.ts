@@ -21,6 +21,8 @@ export type WindowMessage =
   | { kind: "answer"; id: number; value?: string; error?: string }
   | { kind: "message"; channel: string; args: string }
   | { kind: "state"; state: PageState }
+  /** A large message, to be fetched. */
+  | { kind: "parcel"; id: string }
   | { kind: "paths"; id: number; paths: string[] };
 
 export interface PageFacts {
@@ -95,7 +97,7 @@ export function inPage(
     if (typeof value !== "object" || value === null) return value;
     if (value instanceof Promise) return value.then(cross);
     if (value instanceof Blob || value instanceof Element) return value;
-    const members = Object.values(value);
+    const members = ArrayBuffer.isView(value) ? [] : Object.values(value);
     if (!members.some((member) => typeof member === "function")) return structuredClone(value);
     return Object.freeze(
       Object.fromEntries(Object.entries(value).map(([key, member]) => [key, cross(member)])),
@@ -162,41 +164,58 @@ export function inPage(
     );
   }
 
+  // Later messages wait for a parcel that is still on its way.
+  let parcels = 0;
+  let inOrder: Promise<unknown> = Promise.resolve();
   const end: PageEnd = {
     file: (id, index) => held.get(id)?.files[index],
     receive(message) {
-      if (message.kind === "answer") {
-        const call = waiting.get(message.id);
-        waiting.delete(message.id);
-        if (message.error !== undefined) call?.reject(new Error(message.error));
-        else call?.resolve(decode(message.value ?? ""));
-      } else if (message.kind === "message") {
-        for (const listener of listeners.get(message.channel) ?? []) {
-          try {
-            listener({ sender: ipcRenderer }, ...(decode(message.args) as unknown[]));
-          } catch (error) {
-            reportError(error);
-          }
-        }
-      } else if (message.kind === "state") {
-        const before = state();
-        globals[`${facts.name}State`] = message.state;
-        if (before.visible !== message.state.visible) {
-          document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
-          if (message.state.visible) release();
-        }
-        if (before.focused !== message.state.focused) {
-          window.dispatchEvent(new FocusEvent(message.state.focused ? "focus" : "blur"));
-        }
+      if (message.kind === "parcel") {
+        parcels++;
+        inOrder = inOrder
+          .then(() => fetch(`${facts.loopback.replace("*", "0")}/parcel/${message.id}`))
+          .then((response) => response.json())
+          .then(take)
+          .finally(() => parcels--);
+      } else if (parcels) {
+        inOrder = inOrder.then(() => take(message));
       } else {
-        const { files, go } = held.get(message.id) ?? { files: [], go() {} };
-        held.delete(message.id);
-        files.forEach((file, index) => {
-          paths.set(file, message.paths[index] ?? "");
-        });
-        go();
+        take(message);
       }
     },
+  };
+  const take = (message: Exclude<WindowMessage, { kind: "parcel" }>) => {
+    if (message.kind === "answer") {
+      const call = waiting.get(message.id);
+      waiting.delete(message.id);
+      if (message.error !== undefined) call?.reject(new Error(message.error));
+      else call?.resolve(decode(message.value ?? ""));
+    } else if (message.kind === "message") {
+      for (const listener of listeners.get(message.channel) ?? []) {
+        try {
+          listener({ sender: ipcRenderer }, ...(decode(message.args) as unknown[]));
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    } else if (message.kind === "state") {
+      const before = state();
+      globals[`${facts.name}State`] = message.state;
+      if (before.visible !== message.state.visible) {
+        document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+        if (message.state.visible) release();
+      }
+      if (before.focused !== message.state.focused) {
+        window.dispatchEvent(new FocusEvent(message.state.focused ? "focus" : "blur"));
+      }
+    } else {
+      const { files, go } = held.get(message.id) ?? { files: [], go() {} };
+      held.delete(message.id);
+      files.forEach((file, index) => {
+        paths.set(file, message.paths[index] ?? "");
+      });
+      go();
+    }
   };
   Object.defineProperty(window, facts.name, { value: end });
 

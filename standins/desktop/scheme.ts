@@ -74,6 +74,20 @@ async function pass(address: string, from: IncomingMessage, to: ServerResponse):
   body.pipe(to);
 }
 
+const parcels = new Map<string, string>();
+
+/** Leaves a large message for its page to fetch, which is many times faster than telling it. */
+export function leaveParcel(message: string): string {
+  const id = randomBytes(8).toString("hex");
+  parcels.set(id, message);
+  return id;
+}
+
+function handParcel(id: string, to: ServerResponse): void {
+  to.writeHead(200, { "access-control-allow-origin": "*" }).end(parcels.get(id));
+  parcels.delete(id);
+}
+
 /** Opens the port that answers what pages fetch, and gives its address with `*` for a host. */
 export async function openLoopback(): Promise<string> {
   const secret = randomBytes(16).toString("hex");
@@ -81,6 +95,10 @@ export async function openLoopback(): Promise<string> {
     const [, given, scheme, ...rest] = (request.url ?? "").split("/");
     if (given !== secret) {
       response.writeHead(403).end();
+      return;
+    }
+    if (scheme === "parcel") {
+      handParcel(rest.join(), response);
       return;
     }
     pass(`${scheme}://${rest.join("/")}`, request, response).catch((error: unknown) => {

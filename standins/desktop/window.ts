@@ -13,6 +13,8 @@ const EVENTS = [
   "restore",
   "move",
   "resize",
+  "enter-full-screen",
+  "leave-full-screen",
   "ready-to-show",
   "page-title-updated",
   "app-command",
@@ -87,6 +89,7 @@ export class BrowserWindow extends Emitter {
   readonly webContents: WebContents;
   private shown: boolean;
   private minimized = false;
+  private full = false;
   private gone = false;
   private bounds: Rectangle;
   private title: string;
@@ -197,6 +200,13 @@ export class BrowserWindow extends Emitter {
   blur(): void {
     if (focused === this) giveFocus(undefined);
   }
+  /** A window as large as its screen changes at once, and tells it a moment later. */
+  setFullScreen(full: boolean): void {
+    if (this.full === full) return;
+    this.full = full;
+    setImmediate(() => this.emit(full ? "enter-full-screen" : "leave-full-screen", {}));
+  }
+  isFullScreen = (): boolean => this.full;
   isVisible = (): boolean => this.shown;
   isMinimized = (): boolean => this.minimized;
   isFocused = (): boolean => focused === this;
