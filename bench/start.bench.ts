@@ -1,0 +1,80 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { createInterface } from "node:readline";
+import { chromium } from "playwright-core";
+
+const ROUNDS = 7;
+
+const EMPTY_SHELL = `
+const { app, BrowserWindow } = require("electron");
+app.whenReady().then(() => {
+  const window = new BrowserWindow({ width: 1200, height: 780 });
+  window.loadFile("build/pages/index.html", { hash: "window" });
+});`;
+
+/** An application that does nothing but open a window with one word in it. */
+function emptyApplication(root: string) {
+  for (const folder of ["desktop", "shell", "pages"]) {
+    mkdirSync(join(root, "build", folder), { recursive: true });
+  }
+  copyFileSync("build/desktop/main.cjs", join(root, "build/desktop/main.cjs"));
+  writeFileSync(join(root, "package.json"), '{ "name": "empty", "version": "1.0.0" }');
+  writeFileSync(join(root, "build/shell/main.cjs"), EMPTY_SHELL);
+  writeFileSync(join(root, "build/pages/index.html"), "<!doctype html>quarn");
+}
+
+/** From the start of the program until its window has drawn something, in ms. */
+async function firstPicture(root: string, data: string): Promise<number> {
+  const started = Date.now();
+  const program = spawn(
+    process.execPath,
+    [join(root, "build/desktop/main.cjs"), "--drive", "--data", data],
+    { stdio: ["ignore", "pipe", "ignore"] },
+  );
+  try {
+    return (await drawnAt(program)) - started;
+  } finally {
+    program.kill("SIGTERM");
+    await once(program, "exit");
+  }
+}
+
+async function drawnAt(program: ChildProcess): Promise<number> {
+  const lines = createInterface({ input: program.stdout as NodeJS.ReadableStream });
+  const [line] = (await once(lines, "line")) as [string];
+  const browser = await chromium.connectOverCDP(JSON.parse(line).browser);
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  const window = pages.find((page) => page.url().endsWith("#window"));
+  if (!window) throw new Error("There is no main window.");
+  const drawn = await window.evaluate(async () => {
+    const painted = () => performance.getEntriesByName("first-contentful-paint")[0];
+    while (!painted()) await new Promise((done) => setTimeout(done, 10));
+    return performance.timeOrigin + (painted()?.startTime ?? 0);
+  });
+  await browser.close();
+  return drawn;
+}
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
+
+/** Starting quarn on a new computer, against starting an empty window. */
+export default async function measure(): Promise<string[]> {
+  const folder = mkdtempSync(resolve("build/bench/start-"));
+  try {
+    const empty = join(folder, "empty");
+    emptyApplication(empty);
+    const times: { quarn: number[]; empty: number[] } = { quarn: [], empty: [] };
+    for (let round = 0; round < ROUNDS; round++) {
+      times.empty.push(await firstPicture(empty, join(folder, "empty-data")));
+      times.quarn.push(await firstPicture(".", join(folder, "quarn-data")));
+    }
+    const [quarn, window] = [median(times.quarn), median(times.empty)];
+    return [
+      `start to first picture: ${(quarn / window).toFixed(2)} × an empty window (at most 1.5; ${quarn.toFixed(0)} ms)`,
+    ];
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
