@@ -23,6 +23,10 @@ export function serve<S extends DescService>(
 export const callerOf = (quarn: Quarn, context: HandlerContext) =>
   quarn.access.nameOf(context.requestHeader.get("Authorization"));
 
+/** Whether a call is answered in the binary form, not in JSON. */
+export const isBinary = ({ requestHeader }: HandlerContext) =>
+  /^application\/(connect\+)?proto$/.test(requestHeader.get("Content-Type") ?? "");
+
 /** "demo" looks like a small shop that has printed for a year, "large" holds thousands of things. */
 export type Seed = "demo" | "empty" | "large";
 

@@ -6,7 +6,9 @@ import {
   type MessageShape,
   toBinary,
   toJson,
+  type UnknownField,
 } from "@bufbuild/protobuf";
+import { BinaryWriter, WireType } from "@bufbuild/protobuf/wire";
 import { Journal, type Kept } from "./journal";
 
 /** How records of a table are told apart and written down. */
@@ -85,6 +87,19 @@ export class Table<T> {
 
   list(): T[] {
     return Array.from(this.rows.values(), (row) => row.record);
+  }
+
+  /**
+   * Records as field `no` of a message that is answered in the binary form, which they are kept in:
+   * thousands of them need not be written anew.
+   */
+  asKept(no: number, records: readonly T[]): UnknownField[] {
+    return records.flatMap((record) => {
+      const bytes = this.rows.get(this.form.id(record))?.bytes;
+      if (!bytes) return [];
+      const data = new BinaryWriter().bytes(bytes).finish();
+      return [{ no, wireType: WireType.LengthDelimited, data }];
+    });
   }
 
   put(record: T): T {

@@ -76,6 +76,15 @@ const OTHERS: readonly Machine[] = [
   { ...machine("01P00A431500882", "Juniper", "P1S", 47), lanOnly: false, developerMode: false },
 ];
 
+/** Seven more make a farm. */
+const FARM: readonly Machine[] = ["Aspen", "Elm", "Fir", "Larch", "Linden", "Oak", "Spruce"].map(
+  (name, at) => {
+    const like = SHOP[at % 4] as Machine;
+    const id = `${like.id.slice(0, -3)}${700 + at}`;
+    return { ...machine(id, name, like.model, 60 + at), reels: like.reels };
+  },
+);
+
 const setting = (key: string, values: string[], list = false): PresetSetting =>
   create(PresetSettingSchema, { key, values, list });
 
@@ -119,7 +128,7 @@ export function seedPrinters(quarn: Quarn, seed: Seed): void {
     putKind(quarn, CLEARER);
     for (const one of [...SHOP, ...OTHERS]) quarn.machines.put(one);
     if (seed === "empty") return;
-    for (const one of SHOP) {
+    for (const one of seed === "large" ? [...SHOP, ...FARM] : SHOP) {
       const known = quarn.machines.put({ ...one, knownCode: one.accessCode });
       quarn.printers.put(printerOf(quarn, known));
     }
