@@ -8,8 +8,7 @@ const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED
 export function followPrints(quarn: Quarn): void {
   /** Which version of its bed a print under way was started from. */
   const started = quarn.records.table("started versions", plain<{ id: string; version: number }>());
-  quarn.records.follow((touched) => {
-    if (!touched.has("jobs") && !touched.has("beds")) return;
+  const bringUpToDate = () => {
     const prints = new Map<string, Job[]>();
     for (const job of quarn.jobs.list()) {
       if (!job.bedId) continue;
@@ -34,6 +33,10 @@ export function followPrints(quarn: Quarn): void {
       const same = (Object.keys(now) as (keyof typeof now)[]).every((key) => bed[key] === now[key]);
       if (!same) quarn.beds.put({ ...bed, ...now } as Bed);
     }
+  };
+  quarn.change(bringUpToDate);
+  quarn.records.follow((touched) => {
+    if (touched.has("jobs") || touched.has("beds")) bringUpToDate();
   });
 }
 

@@ -99,11 +99,11 @@ export class Library {
   #put(entry: Entry, { file, ...init }: NewRevision): Entry {
     const older = this.revisions(entry.id);
     const revision = create(RevisionSchema, {
-      id: newId(),
-      number: (older[0]?.number ?? 0) + 1,
       createdAt: BigInt(this.#quarn.clock.now()),
       deriveState: DeriveState.DONE,
       ...init,
+      id: newId(),
+      number: (older[0]?.number ?? 0) + 1,
     });
     if (file) this.#sources.put({ id: revision.id, entryId: entry.id, ...file });
     return this.#keep(entry, [revision, ...older]);

@@ -1,11 +1,14 @@
-import { DeriveState, LibraryService, TagService, TaskKind } from "../../../protocol";
+import { DeriveState, JobState, LibraryService, TagService, TaskKind } from "../../../protocol";
 import { callerOf, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
+import { listJobs } from "../queue/history";
+import { filesOf } from "../queue/prints-kept";
 import { tasksOf } from "../rest/tasks";
 import { bring, shapeIn } from "./bringing";
 import { openFile, previewFile } from "./files";
 import { libraryOf } from "./library";
 import { derive, shapesOf } from "./reading";
+import { seedLibrary } from "./seed";
 import { changeTags, tally } from "./tags";
 import { bedsWith, checkUpdate, updatePart } from "./updates";
 
@@ -33,6 +36,36 @@ function readAgain(quarn: Quarn, entryId: string): void {
     .catch((error: Error) => tell(DeriveState.FAILED, error.message));
 }
 
+const printsOf = (quarn: Quarn, entryId: string) =>
+  listJobs(quarn, { entryId, printerId: "", states: [], text: "", limit: 0, before: 0n }).jobs;
+
+/** Keeps how often each part was printed true. */
+function countPrints(quarn: Quarn): void {
+  let known = -1;
+  const count = () => {
+    const done = quarn.jobs.list().filter(({ state }) => state === JobState.SUCCEEDED);
+    if (done.length === known) return;
+    known = done.length;
+    const prints = new Map<string, { count: number; last: bigint }>();
+    for (const { id, endedAt } of done) {
+      for (const { entry } of filesOf(quarn).of(id).sources) {
+        const one = prints.get(entry?.id ?? "") ?? { count: 0, last: 0n };
+        one.count += 1;
+        if (endedAt > one.last) one.last = endedAt;
+        prints.set(entry?.id ?? "", one);
+      }
+    }
+    for (const entry of quarn.entries.list()) {
+      const { count: printCount = 0, last: lastPrintedAt = 0n } = prints.get(entry.id) ?? {};
+      quarn.entries.put({ ...entry, printCount, lastPrintedAt });
+    }
+  };
+  quarn.change(count);
+  quarn.records.follow((touched) => {
+    if (touched.has("jobs")) count();
+  });
+}
+
 export const library: Part = {
   services: [
     serve(LibraryService, (quarn) => ({
@@ -40,7 +73,7 @@ export const library: Part = {
       getEntry: ({ id }) => ({
         entry: libraryOf(quarn).entry(id),
         revisions: libraryOf(quarn).revisions(id),
-        jobs: [],
+        jobs: printsOf(quarn, id),
       }),
       bringParts: async ({ parts }) => {
         const brought = [];
@@ -72,4 +105,6 @@ export const library: Part = {
       changeTags: (change) => ({ tagged: changeTags(quarn, change) }),
     })),
   ],
+  seed: seedLibrary,
+  start: countPrints,
 };

@@ -22,7 +22,7 @@ const MOST_CELLS = 12_000;
 const ASIDE = 0.50137;
 
 /** Smaller places, in mm², bridge themselves. */
-const SMALLEST_PLACE = 3;
+const SMALLEST_PLACE = 6;
 
 /** Heights in one cell closer than this are one. */
 const SAME = 0.05;

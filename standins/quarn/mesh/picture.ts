@@ -4,7 +4,7 @@ import { boundsOf, crossOf, joined, type Soup } from "./soup";
 export type Drawn = { soup: Soup; color: string };
 
 /** Each pixel is drawn this many times across and down, which smooths the edges. */
-const FINE = 3;
+const FINE = 2;
 
 /** Faces meeting at less than this are drawn as one round surface. */
 const ROUND = Math.cos((35 * Math.PI) / 180);
@@ -167,12 +167,16 @@ function shade(soup: Soup, colors: readonly Vector[], canvas: Canvas) {
     const x = facing[at * 3] as number;
     const y = facing[at * 3 + 1] as number;
     const z = facing[at * 3 + 2] as number;
+    // Together a little under 1, so that white parts keep their form.
     const lit =
-      0.3 +
-      0.16 * z +
-      0.62 * Math.max(0, dot(KEY, x, y, z)) +
-      0.2 * Math.max(0, dot(FILL, x, y, z));
-    const shine = 0.1 * Math.max(0, dot(HALFWAY, x, y, z)) ** 40;
+      0.24 +
+      0.13 * z +
+      0.52 * Math.max(0, dot(KEY, x, y, z)) +
+      0.16 * Math.max(0, dot(FILL, x, y, z));
+    const glance = Math.max(0, dot(HALFWAY, x, y, z)) ** 2;
+    // To the 40th power, by multiplying: this runs for every pixel.
+    const narrow = glance * glance * glance * glance * glance;
+    const shine = 0.08 * narrow * narrow * narrow * narrow;
     const base = colors[t / 9] as Vector;
     for (let i = 0; i < 3; i++) light[at * 3 + i] = (base[i] as number) * lit + shine;
   }
@@ -270,10 +274,16 @@ function linear(color: string): Vector {
   }) as Vector;
 }
 
-function encoded(value: number): number {
-  const v = Math.min(1, Math.max(0, value));
+const STEPS = 4096;
+
+/** How bright a pixel's number makes it, for every step of light. */
+const ENCODED = Uint8Array.from({ length: STEPS + 1 }, (_, step) => {
+  const v = step / STEPS;
   return Math.round(255 * (v <= 0.0031308 ? v * 12.92 : 1.055 * v ** (1 / 2.4) - 0.055));
-}
+});
+
+const encoded = (value: number) =>
+  ENCODED[Math.round(Math.min(1, Math.max(0, value)) * STEPS)] as number;
 
 /** A PNG of red, green, blue and opacity, a byte each. */
 export function png(width: number, height: number, pixels: Uint8Array): Uint8Array {

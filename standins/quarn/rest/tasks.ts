@@ -38,7 +38,9 @@ export class Tasks {
   }
 
   put(init: MessageInitShape<typeof TaskSchema>): Task {
-    const task = create(TaskSchema, { id: randomBytes(6).toString("hex"), ...init });
+    const task = create(TaskSchema, init);
+    task.id ||= randomBytes(6).toString("hex");
+    task.state ||= TaskState.RUNNING;
     const was = this.#tasks.get(task.id);
     if (was && equals(TaskSchema, was, task)) return was;
     this.#tasks.set(task.id, task);

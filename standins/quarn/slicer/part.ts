@@ -1,10 +1,10 @@
-import { create } from "@bufbuild/protobuf";
+import { create, type JsonObject } from "@bufbuild/protobuf";
 import { type Catalog, CatalogSchema, SliceService, Topic } from "../../../protocol";
 import { sha256 } from "../blobs";
 import { once } from "../once";
 import { type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
-import { messages } from "../records";
+import { messages, withFields } from "../records";
 import { found } from "../refusals";
 import { makeCatalog } from "./catalog";
 import { slicerOf } from "./slicing";
@@ -43,9 +43,9 @@ export const slicer: Part = {
   },
   start: (quarn) => slicerOf(quarn).start(),
   controls: (quarn) => ({
-    catalog: (change: object) => {
+    catalog: (fields: JsonObject) => {
       const catalog = catalogOf(quarn);
-      catalog.value = create(CatalogSchema, { ...catalog.value, ...change } as Catalog);
+      catalog.value = withFields(CatalogSchema, catalog.value ?? create(CatalogSchema), fields);
       return {};
     },
   }),

@@ -16,11 +16,12 @@ import { lineOfPreset, withoutPrinter } from "./filaments";
 import { supportLines, supportVolume, type Toolpath } from "./supports";
 
 export type Sliced = {
-  summary: MessageInitShape<typeof SliceSummarySchema>;
   mesh: Uint8Array;
   picture: Uint8Array;
   /** A ReviewGeometry. */
   review: Uint8Array;
+  /** What it comes to on a printer; fails with a sentence when it cannot be printed there. */
+  summaryFor(printer: PrinterModel): MessageInitShape<typeof SliceSummarySchema>;
 };
 
 const USUAL_ANGLE = 30;
@@ -39,17 +40,12 @@ const EDGE = 0.01;
 
 type Lying = { item: BedItem; soup: Soup };
 
-/** Slices a bed for one printer model; fails with a sentence when the slicer could not. */
-export function slicePlate(
-  bed: Bed,
-  printer: PrinterModel,
-  shapeOf: (item: BedItem) => Soup,
-): Sliced {
+/** Slices a bed; fails with a sentence when the slicer could not. */
+export function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Sliced {
   const lying = bed.items.map((item) => {
     if (!item.placement) throw new Error(`${item.name} has no place on the plate yet`);
     return { item, soup: laid(shapeOf(item), item.rotation, item.placement) };
   });
-  for (const { item, soup } of lying) checkFits(item.name, soup, printer);
 
   const { settings } = bed;
   const process = withoutPrinter(settings?.process || USUAL_PROCESS);
@@ -66,7 +62,7 @@ export function slicePlate(
   });
   const height = Math.max(...lying.map(({ soup }) => boundsOf(soup).max[2]));
   const volume = used.reduce((sum, one) => sum + one, 0);
-  const flow = FLOW * printer.pace * (layer / 0.2) ** 0.8;
+  const flow = FLOW * (layer / 0.2) ** 0.8;
   const layers = Math.ceil(height / layer);
 
   const colorOf = (item: BedItem) => item.color || settings?.color || "";
@@ -97,20 +93,23 @@ export function slicePlate(
         findings: findings.map(({ cellMm, cells }) => ({ cellMm, cells })),
       }),
     ),
-    summary: {
-      model: printer.model,
-      process: `${process} @BBL ${printer.model}`,
-      material,
-      color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
-      grams: rounded(gramsOf(volume)),
-      estimateSeconds: Math.round(BEFORE + volume / flow + (layers * 3) / printer.pace),
-      review: {
-        supportsRead: true,
-        itemSupports: withSupports.map(({ item }) => ({ objectId: item.id, name: item.name })),
-        findings: findings.map(({ cellMm: _, cells: __, ...finding }) => finding),
-      },
-      parts: partsOf(bed.items),
-      filaments,
+    summaryFor: (printer) => {
+      for (const { item, soup } of lying) checkFits(item.name, soup, printer);
+      return {
+        model: printer.model,
+        process: `${process} @BBL ${printer.model}`,
+        material,
+        color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
+        grams: rounded(gramsOf(volume)),
+        estimateSeconds: Math.round(BEFORE + (volume / flow + layers * 3) / printer.pace),
+        review: {
+          supportsRead: true,
+          itemSupports: withSupports.map(({ item }) => ({ objectId: item.id, name: item.name })),
+          findings: findings.map(({ cellMm: _, cells: __, ...finding }) => finding),
+        },
+        parts: partsOf(bed.items),
+        filaments,
+      };
     },
   };
 }

@@ -102,9 +102,14 @@ class Slicer {
     });
     tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
     const summaries: SliceSummary[] = [];
+    let known: Promise<SummaryFor> | undefined;
+    const sliced = () => {
+      known ??= sliceNow(quarn, bed);
+      return known;
+    };
     try {
       for (const model of modelsOf(quarn, bed)) {
-        summaries.push(await this.#sliceFor(bed, model, summaries.length));
+        summaries.push(await this.#sliceFor(bed, model, summaries.length, sliced));
         if (this.#ended) return;
         // Changed meanwhile, it needs another slice.
         if (!this.#isStill(bed)) break;
@@ -124,7 +129,12 @@ class Slicer {
     });
   }
 
-  #sliceFor(bed: Bed, model: PrinterModel, before: number): Promise<SliceSummary> {
+  #sliceFor(
+    bed: Bed,
+    model: PrinterModel,
+    before: number,
+    sliced: () => Promise<SummaryFor>,
+  ): Promise<SliceSummary> {
     const quarn = this.#quarn;
     const whole = Math.min(LONGEST_MS, SHORTEST_MS + bed.items.length * PER_PART_MS);
     // What was read for the first printer serves for the others.
@@ -138,7 +148,7 @@ class Slicer {
       expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
     };
     const work = async ({ takes }: Work) => {
-      const summary = await summaryFor(quarn, bed, model);
+      const summary = (await sliced())(model);
       await takes(length);
       return summary;
     };
@@ -172,22 +182,25 @@ export const slicerOf = once((quarn) => new Slicer(quarn));
 const variantOf = (summary: SliceSummary) =>
   create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
 
-export async function summaryFor(
-  quarn: Quarn,
-  bed: Bed,
-  model: PrinterModel,
-): Promise<SliceSummary> {
+type SummaryFor = (printer: PrinterModel) => SliceSummary;
+
+/** Slices a bed and keeps the files; what it gives tells what that comes to on a printer. */
+export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SummaryFor> {
   const shapes = new Map<string, Soup>();
   for (const { previewSha256 } of bed.items) {
     if (!shapes.has(previewSha256))
       shapes.set(previewSha256, await shapesOf(quarn).read(previewSha256));
   }
-  const sliced = slicePlate(bed, model, (item) => shapes.get(item.previewSha256) as Soup);
-  const summary = create(SliceSummarySchema, sliced.summary);
-  summary.meshSha256 = await quarn.blobs.put(sliced.mesh);
-  summary.thumbnailSha256 = await quarn.blobs.put(sliced.picture);
-  if (summary.review) summary.review.geometrySha256 = await quarn.blobs.put(sliced.review);
-  return summary;
+  const sliced = slicePlate(bed, (item) => shapes.get(item.previewSha256) as Soup);
+  const meshSha256 = await quarn.blobs.put(sliced.mesh);
+  const thumbnailSha256 = await quarn.blobs.put(sliced.picture);
+  const geometrySha256 = await quarn.blobs.put(sliced.review);
+  return (printer) => {
+    const init = { ...sliced.summaryFor(printer), meshSha256, thumbnailSha256 };
+    const summary = create(SliceSummarySchema, init);
+    if (summary.review) summary.review.geometrySha256 = geometrySha256;
+    return summary;
+  };
 }
 
 export function sliceOf(

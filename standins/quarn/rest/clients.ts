@@ -1,0 +1,67 @@
+import { create } from "@bufbuild/protobuf";
+import { Code } from "@connectrpc/connect";
+import {
+  type Client,
+  ClientSchema,
+  ClientUpdateSchema,
+  ClientUpdateState,
+  type HeartbeatClientRequest,
+  type RegisterClientRequest,
+} from "../../../protocol";
+import { sha256 } from "../blobs";
+import { once } from "../once";
+import type { Quarn } from "../quarn";
+import { messages } from "../records";
+import { found, refusal } from "../refusals";
+import { VERSION } from "../version";
+
+/** Computers that told of themselves, each by the credential it calls with. */
+const clientsOf = once((quarn) => quarn.records.table("clients", messages(ClientSchema)));
+
+const idOf = (authorization: string | null) =>
+  sha256(Buffer.from(authorization ?? "")).slice(0, 16);
+
+export const allClients = (quarn: Quarn): Client[] => clientsOf(quarn).list();
+
+export function register(quarn: Quarn, credential: string | null, asked: RegisterClientRequest) {
+  const { kind, name, platform, version } = asked;
+  const id = idOf(credential);
+  const lastSeenAt = BigInt(quarn.clock.now());
+  clientsOf(quarn).put(create(ClientSchema, { id, kind, name, platform, version, lastSeenAt }));
+}
+
+export function heartbeat(
+  quarn: Quarn,
+  credential: string | null,
+  { version, updateState, updateError, updateOperationId }: HeartbeatClientRequest,
+): Client {
+  const clients = clientsOf(quarn);
+  const client = found(clients.get(idOf(credential)), "this computer");
+  if (client.revoked) throw refusal("This computer was signed out", Code.Unauthenticated);
+  const update =
+    client.update && client.update.operationId === updateOperationId
+      ? { ...client.update, state: updateState, error: updateError }
+      : client.update;
+  return clients.put({ ...client, version, update, lastSeenAt: BigInt(quarn.clock.now()) });
+}
+
+export function requestUpdate(quarn: Quarn, operationId: string): void {
+  const clients = clientsOf(quarn);
+  const requestedAt = BigInt(quarn.clock.now());
+  const state = ClientUpdateState.PENDING;
+  for (const client of clients.list()) {
+    if (client.revoked || client.version === VERSION) continue;
+    const update = create(ClientUpdateSchema, {
+      operationId,
+      version: VERSION,
+      state,
+      requestedAt,
+    });
+    clients.put({ ...client, update });
+  }
+}
+
+export function revoke(quarn: Quarn, id: string): void {
+  const client = found(clientsOf(quarn).get(id), "the computer");
+  clientsOf(quarn).put({ ...client, revoked: true });
+}

@@ -1,0 +1,94 @@
+import { randomBytes } from "node:crypto";
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import { type Notification, NotificationSchema, PrintAction } from "../../../protocol";
+import { control } from "../printers/prints";
+import type { Quarn } from "../quarn";
+import { filesOf } from "../queue/prints-kept";
+import { markFailed } from "../queue/queue";
+import { found, refusal } from "../refusals";
+
+/** A question nobody answers stops waiting after this long. */
+const EXPIRES_MS = 24 * 3_600_000;
+
+const KEPT = 200;
+
+const CHECK = /^quarn-(?:check|pause|ended)-/;
+
+const isOpen = ({ state }: Notification) => state === "open";
+
+/** Tells or asks the person something. */
+export function notify(quarn: Quarn, init: MessageInitShape<typeof NotificationSchema>) {
+  const notice = create(NotificationSchema, init);
+  notice.id ||= randomBytes(6).toString("hex");
+  notice.kind ||= notice.choices.length > 0 ? "question" : "update";
+  notice.state ||= "open";
+  notice.createdAt ||= BigInt(quarn.clock.now());
+  return quarn.change(() => {
+    for (const old of newestFirst(quarn).slice(KEPT))
+      if (!isOpen(old)) quarn.notifications.delete(old.id);
+    return quarn.notifications.put(notice);
+  });
+}
+
+export const newestFirst = (quarn: Quarn): Notification[] =>
+  quarn.notifications.list().sort((a, b) => Number(b.createdAt - a.createdAt));
+
+/** Does what the chosen answer says; when that cannot be done, the question stays open. */
+export function answer(quarn: Quarn, id: string, choice: string, device: string, by: string): void {
+  const notice = found(quarn.notifications.get(id), "the notification");
+  if (!isOpen(notice)) throw refusal("This was answered already");
+  if (!notice.choices.some((offered) => offered.id === choice))
+    throw refusal("That is not one of the answers");
+  act(quarn, notice, choice, by);
+  noteAnswer(quarn, id, choice);
+  const closedAt = BigInt(quarn.clock.now());
+  const closed = { state: "answered", answer: choice, answeredOn: device, closedAt };
+  quarn.notifications.put({ ...notice, ...closed });
+}
+
+const ACTIONS: Record<string, PrintAction> = {
+  pause: PrintAction.PAUSE,
+  resume: PrintAction.RESUME,
+  stop: PrintAction.STOP,
+};
+
+function act(quarn: Quarn, { printerId }: Notification, choice: string, by: string): void {
+  const action = ACTIONS[choice];
+  if (action) control(quarn, printerId, action, by);
+  if (choice !== "again" && choice !== "handled-again") return;
+  const machine = quarn.machines.get(printerId);
+  const jobId = machine?.run?.jobId ?? quarn.printers.get(printerId)?.current?.jobId ?? "";
+  if (machine?.run) control(quarn, printerId, PrintAction.STOP, by);
+  if (jobId) markFailed(quarn, jobId, "it looked to be failing", true, by);
+}
+
+/** The look at the camera that asked keeps what was answered. */
+function noteAnswer(quarn: Quarn, id: string, choice: string): void {
+  if (!CHECK.test(id)) return;
+  const checkId = id.replace(CHECK, "");
+  const { details } = filesOf(quarn);
+  const print = details.list().find(({ checks }) => checks.some((check) => check.id === checkId));
+  if (!print) return;
+  const checks = print.checks.map((it) => (it.id === checkId ? { ...it, answer: choice } : it));
+  details.put({ ...print, checks });
+}
+
+export function see(quarn: Quarn, ids: readonly string[]): void {
+  const seenAt = BigInt(quarn.clock.now());
+  for (const id of ids) {
+    const notice = quarn.notifications.get(id);
+    if (notice && !notice.seenAt) quarn.notifications.put({ ...notice, seenAt });
+  }
+}
+
+export function expireOld(quarn: Quarn): void {
+  const now = quarn.clock.now();
+  quarn.change(() => {
+    for (const notice of quarn.notifications.list()) {
+      if (!isOpen(notice) || notice.kind === "update") continue;
+      if (now - Number(notice.createdAt) < EXPIRES_MS) continue;
+      quarn.notifications.put({ ...notice, state: "expired", closedAt: BigInt(now) });
+      noteAnswer(quarn, notice.id, "expired");
+    }
+  });
+}

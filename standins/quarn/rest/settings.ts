@@ -1,0 +1,165 @@
+import type { MaterialDefault } from "../../../protocol";
+import { OnshapeEagerness, RegistryState, ViewControls } from "../../../protocol";
+import { materialDefaults } from "../beds/material-defaults";
+import { defaultsOf, outdate, plateOf } from "../beds/plates";
+import type { Quarn } from "../quarn";
+import { invalid, refusal } from "../refusals";
+
+type Settings = {
+  viewControls: ViewControls;
+  vision: { off: boolean; model: string; checkEverySeconds: number };
+  onshape: { eagerness: OnshapeEagerness; autoUpdate: boolean };
+  registry: { url: string; answeredAt: number; error: string };
+  reachAddress: string;
+  /** Never answered: only their last characters are. */
+  keys: { vision: string; registry: string; reach: string };
+};
+
+const USUAL: Settings = {
+  viewControls: ViewControls.UNSPECIFIED,
+  vision: { off: false, model: "google/gemini-3-flash-preview", checkEverySeconds: 0 },
+  onshape: { eagerness: OnshapeEagerness.NORMAL, autoUpdate: false },
+  registry: { url: "", answeredAt: 0, error: "" },
+  reachAddress: "",
+  keys: { vision: "", registry: "", reach: "" },
+};
+
+const HINT = 4;
+const CHECK_MS = 1200;
+
+/** How the vision service's keys begin, and what a look at a print costs there, in US dollars. */
+const KEY_START = "sk-or-";
+const LOOK_COST = 0.0011;
+
+const settingsOf = (quarn: Quarn) => quarn.note<Settings>("settings", USUAL);
+
+function change(quarn: Quarn, next: Partial<Settings>): void {
+  const note = settingsOf(quarn);
+  note.value = { ...note.value, ...next };
+}
+
+const hint = (key: string) => key.trim().slice(-HINT);
+
+function checkAddress(address: string): string {
+  const trimmed = address.trim();
+  const url = URL.canParse(trimmed) ? new URL(trimmed) : undefined;
+  if (trimmed && !/^https?:$/.test(url?.protocol ?? ""))
+    throw invalid("The address must begin with https:// or http://");
+  return trimmed;
+}
+
+/** Everything the settings page shows; `looks` are the camera checks of this month and ever. */
+export function allSettings(quarn: Quarn, looks: { month: number; total: number }) {
+  const { viewControls, vision, onshape, registry, reachAddress, keys } = settingsOf(quarn).value;
+  const wrong = keys.vision !== "" && !keys.vision.trim().startsWith(KEY_START);
+  return {
+    viewControls,
+    slicer: { connected: true, version: "2.4.0" },
+    vision: {
+      ...vision,
+      keySet: keys.vision !== "",
+      keyHint: hint(keys.vision),
+      keyFrom: keys.vision ? "app" : "",
+      keyProblem: wrong ? "OpenRouter does not know it" : "",
+      looksMonth: looks.month,
+      spentMonth: looks.month * LOOK_COST,
+      spentTotal: looks.total * LOOK_COST,
+    },
+    onshape,
+    registry: {
+      url: registry.url,
+      hasKey: keys.registry !== "",
+      answeredAt: BigInt(registry.answeredAt),
+      error: registry.error,
+    },
+    materialDefaults: materialDefaults(quarn).value,
+    reach: {
+      set: reachAddress !== "",
+      from: reachAddress ? "app" : "",
+      address: reachAddress,
+      keyHint: hint(keys.reach),
+    },
+  };
+}
+
+export const setViewControls = (quarn: Quarn, viewControls: ViewControls) =>
+  change(quarn, { viewControls });
+
+export function setCheckEvery(quarn: Quarn, checkEverySeconds: number): void {
+  if (checkEverySeconds <= 0) throw invalid("Say how often a print is looked at");
+  change(quarn, { vision: { ...settingsOf(quarn).value.vision, checkEverySeconds } });
+}
+
+type VisionChange = { model?: string; key?: string; off?: boolean; clearKey?: boolean };
+
+export function setVision(quarn: Quarn, { model, key, off, clearKey }: VisionChange): void {
+  const { vision, keys } = settingsOf(quarn).value;
+  if (key !== undefined && !key.trim()) throw invalid("The key is empty");
+  change(quarn, {
+    vision: { ...vision, model: model || vision.model, off: off ?? vision.off },
+    keys: { ...keys, vision: clearKey ? "" : (key ?? keys.vision) },
+  });
+}
+
+type OnshapeChange = Partial<Settings["onshape"]>;
+
+export function setOnshape(quarn: Quarn, { eagerness, autoUpdate }: OnshapeChange): void {
+  const { onshape } = settingsOf(quarn).value;
+  change(quarn, {
+    onshape: {
+      eagerness: eagerness ?? onshape.eagerness,
+      autoUpdate: autoUpdate ?? onshape.autoUpdate,
+    },
+  });
+}
+
+export function setReach(quarn: Quarn, address: string, key: string): void {
+  const reachAddress = checkAddress(address);
+  if (Boolean(reachAddress) !== Boolean(key.trim()))
+    throw invalid("An app of your own needs both its address and its key");
+  change(quarn, { reachAddress, keys: { ...settingsOf(quarn).value.keys, reach: key } });
+}
+
+export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
+  const { registry, keys } = settingsOf(quarn).value;
+  const next = url === undefined ? registry.url : checkAddress(url);
+  change(quarn, {
+    registry: next === registry.url ? registry : { url: next, answeredAt: 0, error: "" },
+    keys: { ...keys, registry: key ?? keys.registry },
+  });
+}
+
+export async function checkRegistry(quarn: Quarn): Promise<{ asked: number; known: number }> {
+  if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
+  await quarn.clock.takes(CHECK_MS);
+  const asked = quarn.entries.list().filter(({ onshape }) => onshape);
+  const known = asked.filter(({ latest }) => latest?.registration?.state === RegistryState.KNOWN);
+  const { registry } = settingsOf(quarn).value;
+  change(quarn, { registry: { ...registry, answeredAt: quarn.clock.now(), error: "" } });
+  return { asked: asked.length, known: known.length };
+}
+
+/** Beds that leave their brim to their material are sliced again when that changes. */
+export function setMaterialDefaults(quarn: Quarn, defaults: readonly MaterialDefault[]): number {
+  if (defaults.some(({ material, brimFromMm }) => !material.trim() || !(brimFromMm >= 0)))
+    throw invalid("Each default needs a material and a length of 0 or more");
+  materialDefaults(quarn).value = defaults.map(({ material, brim, brimFromMm }) => ({
+    material,
+    brim,
+    brimFromMm,
+  }));
+  let resliced = 0;
+  for (const bed of quarn.beds.list()) {
+    const next = { ...bed, defaults: defaultsOf(quarn, bed), plate: plateOf(quarn, bed) };
+    const was = bed.defaults;
+    const same = was?.brim === next.defaults.brim && was.brimFromMm === next.defaults.brimFromMm;
+    if (!same && bed.settings?.brim === undefined && bed.items.length > 0) {
+      outdate(next);
+      resliced += 1;
+    }
+    quarn.beds.put(next);
+  }
+  return resliced;
+}
+
+export const visionOf = (quarn: Quarn) => settingsOf(quarn).value.vision;

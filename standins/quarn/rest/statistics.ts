@@ -1,0 +1,195 @@
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import {
+  type Job,
+  JobState,
+  type PrinterStats,
+  PrinterStatsSchema,
+  type TimeSplitSchema,
+} from "../../../protocol";
+import type { Quarn } from "../quarn";
+import { Zone } from "./days";
+
+const HOUR = 3_600_000;
+const MINUTE = 60_000;
+
+/** A plate that nobody says was cleared is taken to have been by then. */
+const LONGEST_WAIT = 14 * HOUR;
+
+type Split = Required<Omit<MessageInitShape<typeof TimeSplitSchema>, "$typeName" | "$unknown">>;
+
+const nothing = (): Split => ({
+  printingMs: 0n,
+  pausedMs: 0n,
+  waitingMs: 0n,
+  readyMs: 0n,
+  offlineMs: 0n,
+  unrecordedMs: 0n,
+});
+
+type Span = { from: number; to: number };
+
+const shared = (a: Span, b: Span) => Math.max(0, Math.min(a.to, b.to) - Math.max(a.from, b.from));
+
+/** What each printer did from `from` to `to`, cut into days as a clock in `zone` cuts them. */
+export function statistics(quarn: Quarn, from: number, to: number, zoneName: string) {
+  const zone = new Zone(zoneName);
+  const byPrinter = new Map<string, Job[]>();
+  for (const job of quarn.jobs.list()) {
+    if (!job.printerId || !job.startedAt) continue;
+    const known = byPrinter.get(job.printerId);
+    if (known) known.push(job);
+    else byPrinter.set(job.printerId, [job]);
+  }
+  // To the minute, so that asking twice gives the same.
+  const end = to || Math.floor(quarn.clock.now() / MINUTE) * MINUTE;
+  const first = Math.min(
+    end,
+    ...[...byPrinter.values()].flat().map((job) => Number(job.startedAt)),
+  );
+  const period = { from: from ? Math.floor(from / MINUTE) * MINUTE : first, to: end };
+  const days = zone.days(period.from, Math.max(period.from, end - 1));
+  const printers = quarn.printers.list().map(({ id, name, wifiDbm }) => {
+    const jobs = byPrinter.get(id) ?? [];
+    return statsOf({ id, name, wifiDbm }, jobs, period, days, zone);
+  });
+  return { printers, dayStarts: days.map(BigInt) };
+}
+
+function statsOf(
+  { id, name, wifiDbm }: { id: string; name: string; wifiDbm: number },
+  all: Job[],
+  period: Span,
+  days: number[],
+  zone: Zone,
+): PrinterStats {
+  const jobs = all.sort((a, b) => Number(a.startedAt - b.startedAt));
+  const spanOf = (job: Job): Span => ({
+    from: Number(job.startedAt),
+    to: Number(job.endedAt) || period.to,
+  });
+  const known = jobs[0] ? Number(jobs[0].startedAt) : period.to;
+  const ended = jobs.filter(({ endedAt }) => shares(Number(endedAt), period));
+  const waits = jobs.flatMap((job, i) => {
+    if (!job.endedAt) return [];
+    const next = jobs[i + 1] ? Number(jobs[i + 1]?.startedAt) : period.to;
+    const ends = Number(job.endedAt);
+    const cleared = job.plateMark?.clear ? Number(job.plateMark.at) : ends + LONGEST_WAIT;
+    return [{ from: ends, to: Math.max(ends, Math.min(cleared, next)) }];
+  });
+
+  const spans = days.map((day, i) => ({
+    from: Math.max(day, period.from),
+    to: Math.max(day, Math.min(days[i + 1] ?? period.to, period.to)),
+  }));
+  const printing = byDay(jobs.map(spanOf), spans);
+  const waiting = byDay(waits, spans);
+  const timeByDay = spans.map((day, i): Split => {
+    const unrecorded = shared(day, { from: 0, to: known });
+    const busy = (printing[i] ?? 0) + (waiting[i] ?? 0);
+    return {
+      ...nothing(),
+      printingMs: BigInt(printing[i] ?? 0),
+      waitingMs: BigInt(waiting[i] ?? 0),
+      readyMs: BigInt(Math.max(0, day.to - day.from - unrecorded - busy)),
+      unrecordedMs: BigInt(unrecorded),
+    };
+  });
+  const time = nothing();
+  for (const day of timeByDay)
+    for (const key of Object.keys(time) as (keyof Split)[]) time[key] += day[key];
+
+  const count = (state: JobState, list = ended) => list.filter((job) => job.state === state).length;
+  const outcomes = (list: Job[]) => ({
+    finished: count(JobState.SUCCEEDED, list),
+    failed: count(JobState.FAILED, list),
+    canceled: count(JobState.CANCELED, list),
+  });
+  const endedByDay = spans.map((): Job[] => []);
+  for (const job of ended) endedByDay[dayAt(spans, Number(job.endedAt))]?.push(job);
+  const recorded = Math.max(0, period.to - Math.max(known, period.from));
+  const readings = Math.floor(recorded / HOUR);
+  return create(PrinterStatsSchema, {
+    printerId: id,
+    printerName: name,
+    time,
+    timeByDay,
+    outcomesByDay: endedByDay.map(outcomes),
+    ...outcomes(ended),
+    finishedSeconds: ended
+      .filter(({ state }) => state === JobState.SUCCEEDED)
+      .map(({ startedAt, endedAt }) => Math.round(Number(endedAt - startedAt) / 1000)),
+    plateWaitsMs: waits
+      .filter((wait) => shares(wait.from, period))
+      .map((wait) => BigInt(wait.to - wait.from)),
+    queueWaitsMs: jobs
+      .filter(({ startedAt, external }) => !external && shares(Number(startedAt), period))
+      .map(({ startedAt, queuedAt }) => startedAt - queuedAt),
+    filament: filamentOf(ended),
+    errors: errorsOf(ended),
+    signalDbmSum: BigInt(wifiDbm * readings),
+    signalReadings: wifiDbm ? readings : 0,
+    printingByHour: hoursOf(jobs.map(spanOf), period, zone),
+  });
+}
+
+/** The last day that begins by `at`, or the first. */
+function dayAt(days: readonly Span[], at: number): number {
+  let [low, high] = [0, days.length - 1];
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2);
+    if ((days[middle]?.from ?? 0) <= at) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
+/** How much of these spans lies in each day. */
+function byDay(spans: readonly Span[], days: readonly Span[]): number[] {
+  const sums = new Array<number>(days.length).fill(0);
+  for (const span of spans) {
+    for (let i = dayAt(days, span.from); i < days.length; i++) {
+      const day = days[i] as Span;
+      if (day.from >= span.to) break;
+      sums[i] = (sums[i] ?? 0) + shared(day, span);
+    }
+  }
+  return sums;
+}
+
+const shares = (at: number, { from, to }: Span) => at >= from && at < to;
+
+function filamentOf(jobs: readonly Job[]) {
+  const uses = new Map<string, { material: string; color: string; grams: number }>();
+  for (const { slice, percent, state } of jobs) {
+    const part = state === JobState.SUCCEEDED ? 1 : percent / 100;
+    for (const { material, color, grams, unused } of slice?.filaments ?? []) {
+      if (unused) continue;
+      const use = uses.get(material + color) ?? { material, color, grams: 0 };
+      use.grams += grams * part;
+      uses.set(material + color, use);
+    }
+  }
+  return [...uses.values()];
+}
+
+function errorsOf(jobs: readonly Job[]) {
+  const counts = new Map<string, number>();
+  for (const { state, failure } of jobs)
+    if (state === JobState.FAILED && failure) counts.set(failure, (counts.get(failure) ?? 0) + 1);
+  return [...counts].map(([text, count]) => ({ text, count }));
+}
+
+function hoursOf(prints: readonly Span[], period: Span, zone: Zone): bigint[] {
+  const hours = new Array<number>(7 * 24).fill(0);
+  for (const print of prints) {
+    const end = Math.min(print.to, period.to);
+    let at = Math.max(print.from, period.from);
+    while (at < end) {
+      const next = Math.min(end, zone.nextHour(at));
+      const hour = zone.weekHour(at);
+      hours[hour] = (hours[hour] as number) + next - at;
+      at = next;
+    }
+  }
+  return hours.map(BigInt);
+}
