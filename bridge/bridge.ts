@@ -41,6 +41,10 @@ export interface Bridge {
   closeWindow(): void;
   hidePanel(): void;
   fitPanel(height: number): void;
+  /**
+   * Routes and commands. On Windows and Linux the side buttons of a mouse come this way too, as
+   * ":back" and ":forward"; only on macOS the page has to listen for them itself.
+   */
   onNavigate: Subscription<[text: string]>;
   onShown: Subscription;
   quit(): void;

@@ -32,6 +32,11 @@ interface Launch {
 
 const launch: Launch = { args: process.argv.slice(1), folder: process.cwd() };
 
+// A run from the sources names a folder of its own.
+const DATA = "--user-data-dir=";
+const data = launch.args.find((argument) => argument.startsWith(DATA))?.slice(DATA.length);
+if (data) app.setPath("userData", data);
+
 registerScheme();
 // With the usual sixteen, the seventeenth 3D view would blank the oldest.
 app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
