@@ -1,6 +1,7 @@
+import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { type BrowserContext, type CDPSession, chromium } from "playwright-core";
+import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
 
@@ -23,6 +24,8 @@ export interface Chromium {
   /** The profile that all windows of the application share. */
   profile: BrowserContext;
   system: CDPSession;
+  /** Makes a window of its own in that profile. */
+  newPage(): Promise<Page>;
   /** The DevTools address, for programs that drive the pages. */
   address: string;
 }
@@ -33,6 +36,9 @@ export const running = new Promise<Chromium>((resolve) => {
   settle = resolve;
 });
 
+/** What an empty window shows before its page is loaded. */
+const EMPTY = "--app=data:text/html,<title>quarn</title>";
+
 export async function startChromium(
   program: string,
   folder: string,
@@ -42,6 +48,8 @@ export async function startChromium(
   mkdirSync(folder, { recursive: true });
   const portFile = join(folder, "DevToolsActivePort");
   rmSync(portFile, { force: true });
+  // Chromium's own sandbox does not run for root, and it would say so in every window.
+  const root = process.getuid?.() === 0;
   const profile = await chromium.launchPersistentContext(folder, {
     executablePath: program,
     headless,
@@ -49,15 +57,16 @@ export async function startChromium(
     colorScheme: null,
     reducedMotion: null,
     acceptDownloads: true,
-    // Chromium's own sandbox does not run for root.
-    chromiumSandbox: process.getuid?.() !== 0,
+    chromiumSandbox: !root,
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
+    ignoreDefaultArgs: headless ? [] : ["about:blank", "--enable-automation"],
     args: [
       "--remote-debugging-port=0",
       "--allow-file-access-from-files",
       "--host-resolver-rules=MAP *.localhost 127.0.0.1",
+      ...(headless ? [] : [EMPTY, ...(root ? ["--test-type"] : [])]),
       ...switches,
     ],
   });
@@ -66,11 +75,31 @@ export async function startChromium(
   const written = () => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n");
   while (!written()) await new Promise((done) => setTimeout(done, 5));
   const port = readFileSync(portFile, "utf8").split("\n", 1)[0];
-  const started = {
-    profile,
-    system: await browser.newBrowserCDPSession(),
-    address: `http://127.0.0.1:${port}`,
+  const system = await browser.newBrowserCDPSession();
+
+  const spare = headless ? [] : profile.pages();
+  const open = async () => {
+    if (headless) {
+      await system.send("Target.createTarget", { url: "about:blank", newWindow: true });
+    } else {
+      // Only this way Chromium opens windows without tabs and an address.
+      const args = [`--user-data-dir=${folder}`, EMPTY, ...(root ? ["--no-sandbox"] : [])];
+      spawn(program, args, { stdio: "ignore" });
+    }
   };
+  // One after the other, to know which page is whose.
+  let making: Promise<unknown> = Promise.resolve();
+  const newPage = () => {
+    const made = making.then(async () => {
+      const first = spare.shift();
+      if (first) return first;
+      const [page] = await Promise.all([profile.waitForEvent("page"), open()]);
+      return page;
+    });
+    making = made.catch(() => {});
+    return made;
+  };
+  const started = { profile, system, newPage, address: `http://127.0.0.1:${port}` };
   settle(started);
   return started;
 }

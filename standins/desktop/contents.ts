@@ -3,7 +3,6 @@ import { resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import type { HandlerDetails, WebPreferences, WindowOpenHandlerResponse } from "electron";
 import type { CDPSession, Page } from "playwright-core";
-import { running } from "./chromium";
 import { decode, encode } from "./clone";
 import { desk, surroundings } from "./desk";
 import {
@@ -54,25 +53,6 @@ export function followShortcuts(keys: string[], run: (keys: string) => void): vo
 type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 
 let lastId = 0;
-let making: Promise<unknown> = Promise.resolve();
-
-/** Makes a window of its own; one after the other, to know which page is whose. */
-function makePage(session: Session): Promise<Page> {
-  if (session !== sessions.defaultSession) {
-    return session.context.then((context) => context.newPage());
-  }
-  const made = making.then(async () => {
-    const { profile, system } = await running;
-    const [page] = await Promise.all([
-      profile.waitForEvent("page"),
-      system.send("Target.createTarget", { url: "about:blank", newWindow: true }),
-    ]);
-    return page;
-  });
-  making = made.catch(() => {});
-  return made;
-}
-
 export class WebContents extends Emitter {
   readonly id = ++lastId;
   readonly opened: Promise<{ page: Page; cdp: CDPSession }>;
@@ -121,7 +101,7 @@ export class WebContents extends Emitter {
   }
 
   private async open(preferences: WebPreferences) {
-    const page = await makePage(this.session);
+    const page = await this.session.newPage();
     const cdp = await page.context().newCDPSession(page);
     page.on("popup", (popup) => popup.close().catch(() => {}));
     page.on("close", () => this.destroyed());
@@ -250,6 +230,9 @@ export class WebContents extends Emitter {
       this.asksToOpen(message.url);
     } else if (message.kind === "shortcut") {
       pressed(message.keys);
+    } else if (message.kind === "title") {
+      this.title = message.title;
+      this.emit("page-title-updated", {}, message.title, true);
     } else if (message.kind === "command") {
       this.onCommand(message.command);
     } else {

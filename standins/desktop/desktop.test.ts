@@ -332,8 +332,15 @@ test("a session's requests share its cookies, which last when they have a date",
       completed.push([url, statusCode]),
     );
     const window = new BrowserWindow({ show: false, webPreferences: { session: own } });
+    const titled = new Promise((done) =>
+      window.once("page-title-updated", (event, title) => {
+        event.preventDefault();
+        done(title);
+      }),
+    );
     await window.loadURL(`${address}moved`);
     const title = await window.webContents.executeJavaScript("document.title");
+    if (window.getTitle() !== "" || (await titled) !== title) throw new Error("its title changed");
     const answer = await own.fetch(address);
     const refused = await own.fetch("http://127.0.0.1:1/").catch((error: Error) => error.message);
     const without = await net.fetch(address);

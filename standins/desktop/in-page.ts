@@ -14,6 +14,7 @@ export type PageMessage =
   | { kind: "open"; url: string }
   | { kind: "shortcut"; keys: string }
   | { kind: "command"; command: string }
+  | { kind: "title"; title: string }
   | { kind: "files"; id: number; count: number };
 
 /** From the window to its page. */
@@ -250,6 +251,13 @@ export function inPage(
     frames.clear();
     for (const run of now) request(run);
   };
+
+  const tellTitle = () => tell({ kind: "title", title: document.title });
+  window.addEventListener("DOMContentLoaded", () => {
+    if (document.title) tellTitle();
+    const watch = { childList: true, subtree: true, characterData: true };
+    new MutationObserver(tellTitle).observe(document.head, watch);
+  });
 
   // The page sees keys, clicks and buttons first; what it lets pass goes to the window.
   const afterPage = <K extends keyof WindowEventMap>(

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Session as ElectronSession, WebContents } from "electron";
-import type { BrowserContext } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { running } from "./chromium";
 import { fetchIn } from "./client-request";
 import { Cookies } from "./cookies";
@@ -44,6 +44,8 @@ export class Session {
 
   fetch = (input: string | Request, init?: RequestInit): Promise<Response> =>
     fetchIn(this, input, init);
+  newPage = async (): Promise<Page> =>
+    this.partition ? (await this.context).newPage() : (await running).newPage();
   isPersistent = (): boolean => !this.partition || this.partition.startsWith("persist:");
 
   async clearStorageData(options?: object): Promise<void> {
