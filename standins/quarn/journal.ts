@@ -140,5 +140,7 @@ export class Journal {
 
   close(): void {
     closeSync(this.#file);
+    // Another file may get this number next.
+    this.#file = -1;
   }
 }

@@ -152,7 +152,11 @@ export class Quarn {
     this.#ends.push(end);
   }
 
+  /** Nothing can be kept any more; work that was still going on is of no use. */
+  isClosed = false;
+
   close(): void {
+    this.isClosed = true;
     for (const end of this.#ends.reverse()) end();
     this.records.close();
   }

@@ -76,8 +76,6 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     routes: routes(quarn, log),
     interceptors: [guard],
     readMaxBytes: LARGEST_MESSAGE,
-    // Nothing here travels far enough to be worth packing.
-    acceptCompression: [],
     grpc: false,
     grpcWeb: false,
   });

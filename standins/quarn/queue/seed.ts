@@ -319,7 +319,7 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
   const printers = quarn.printers.list();
   quarn.change(() => {
     const year = new Year(quarn, beds.slice(0, 200), 20);
-    const gap = large ? 0.02 * DAY : 5 * DAY;
+    const gap = large ? 0.13 * DAY : 5 * DAY;
     for (const printer of printers) year.fill(printer, now - 365 * DAY, now - 9 * HOUR, gap);
     const side = { $typeName: "quarn.v1.PrinterBuildPlate" as const, side: BuildPlateSide.FIRST };
     const plate = { ...side, id: "", type: "Cool Plate", name: "Old", sideName: "", since: 0n };

@@ -95,6 +95,7 @@ async function record(quarn: Quarn, jobId: string): Promise<void> {
 
 export function watchPrints(quarn: Quarn): void {
   const looked: Looked = new Map();
+  const complain = (error: unknown) => quarn.isClosed || console.error(`watching: ${error}`);
   quarn.every(1000, () => {
     const running = new Set<string>();
     for (const machine of quarn.machines.list()) {
@@ -110,12 +111,12 @@ export function watchPrints(quarn: Quarn): void {
       const isDue = run.done - last.done >= every && quarn.clock.now() - last.at >= LEAST_MS;
       if (job?.state !== JobState.PRINTING || !layer || !isDue) continue;
       looked.set(run.jobId, { done: run.done, at: quarn.clock.now() });
-      look(quarn, machine, layer, percent).catch((error) => console.error(`camera: ${error}`));
+      look(quarn, machine, layer, percent).catch(complain);
     }
     for (const jobId of looked.keys()) {
       if (running.has(jobId)) continue;
       looked.delete(jobId);
-      record(quarn, jobId).catch((error) => console.error(`timelapse: ${error}`));
+      record(quarn, jobId).catch(complain);
     }
   });
 }

@@ -1,0 +1,239 @@
+import { create } from "@bufbuild/protobuf";
+import { type Client, Code, ConnectError } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  Axis,
+  BedSchema,
+  BedService,
+  BedState,
+  HistoryService,
+  JobState,
+  PrintAction,
+  PrinterService,
+  PrinterStatus,
+  QueueService,
+  SettingsService,
+  SliceState,
+  StillWorkingSchema,
+  Topic,
+  type WatchEvent,
+  WatchService,
+} from "../../protocol";
+import { ACCESS_CODE, SHOP } from "./printers/seed";
+import type { Quarn } from "./quarn";
+import { testQuarn } from "./test-quarn";
+
+const [ALDER = "", BIRCH = ""] = SHOP.map(({ id }) => id);
+
+beforeEach(() => {
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** Adding a printer takes a few seconds, which pass here at once. */
+async function add(printers: Client<typeof PrinterService>, serial: string): Promise<void> {
+  const adding = printers.addPrinter({ serial, accessCode: ACCESS_CODE });
+  await vi.advanceTimersByTimeAsync(3500);
+  await adding;
+}
+
+/** A bed of one black part, sliced for the P1S. */
+function slicedBed(quarn: Quarn, title: string, estimateSeconds = 3600) {
+  return quarn.beds.put(
+    create(BedSchema, {
+      id: title,
+      groupId: title,
+      title,
+      items: [{ id: "part", name: "Hook.stl", mesh: { x: 20, y: 20, z: 30 } }],
+      target: { any: true },
+      sliceState: SliceState.READY,
+      sliceId: "slice",
+      summary: {
+        model: "P1S",
+        process: "0.20mm Standard",
+        material: "PETG",
+        estimateSeconds,
+        filaments: [{ material: "PETG", color: "#000000", grams: 12 }],
+      },
+    }),
+  );
+}
+
+const wordsOf = ({ event }: WatchEvent) =>
+  event.case === "printer" ? event.value.name : Topic[event.value?.topic ?? 0];
+
+test("a stream tells every printer, then a change, then what changes before the call is answered", async () => {
+  const { client } = await testQuarn();
+  const printers = client(PrinterService);
+  await add(printers, ALDER);
+  await add(printers, BIRCH);
+  const stream = client(WatchService).watch({})[Symbol.asyncIterator]();
+  const next = async () => wordsOf((await stream.next()).value as WatchEvent);
+  expect([await next(), await next(), await next()]).toEqual(["Alder", "Birch", "UNSPECIFIED"]);
+
+  const told = next();
+  await printers.renamePrinter({ printerId: ALDER, name: "Hazel" });
+  expect(await told).toBe("Hazel");
+
+  // Nothing changes, so nothing is told but that the server is there.
+  const quiet = next();
+  await printers.renamePrinter({ printerId: ALDER, name: "Hazel" });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await quiet).toBe("UNSPECIFIED");
+  await stream.return?.();
+});
+
+test("a call that is repeated does its work once, also over a restart", async () => {
+  const first = await testQuarn();
+  slicedBed(first.quarn, "Hooks");
+  const asked = { bedIds: ["Hooks"], count: 2, requestId: "once" };
+  await first.client(QueueService).enqueue(asked);
+  await first.client(QueueService).enqueue(asked);
+  first.close();
+
+  const second = await testQuarn({ folder: first.folder });
+  await second.client(QueueService).enqueue(asked);
+  const { jobs } = await second.client(QueueService).listQueue({});
+  expect(jobs).toHaveLength(2);
+  await second.client(QueueService).enqueue({ ...asked, requestId: "again" });
+  expect((await second.client(QueueService).listQueue({})).jobs).toHaveLength(4);
+});
+
+test("a long call is held, then told that the work goes on, and answered once it is done", async () => {
+  const { quarn, client } = await testQuarn();
+  const settings = client(SettingsService);
+  await settings.setRegistry({ url: "https://registry.example" });
+  quarn.clock.speed = 1 / 30;
+  const ask = async () => {
+    const began = Date.now();
+    const asking = settings.checkRegistry({ requestId: "long" }).then(
+      () => "answered",
+      (error: ConnectError) => error.findDetails(StillWorkingSchema).length,
+    );
+    let answer: string | number | undefined;
+    asking.then((one) => {
+      answer = one;
+    });
+    while (answer === undefined) await vi.advanceTimersByTimeAsync(500);
+    return [answer, Math.round((Date.now() - began) / 1000)];
+  };
+  expect(await ask()).toEqual([1, 25]);
+  expect(await ask()).toEqual(["answered", 11]);
+  expect(await ask()).toEqual(["answered", expect.any(Number)]);
+});
+
+test("a free printer takes the first print it can and prints it to the end", async () => {
+  const { quarn, client } = await testQuarn();
+  const printers = client(PrinterService);
+  await add(printers, BIRCH);
+  slicedBed(quarn, "Hooks");
+  slicedBed(quarn, "Racks");
+  const queue = client(QueueService);
+  await queue.enqueue({ bedIds: ["Hooks"], later: true });
+  await queue.enqueue({ bedIds: ["Racks", "Hooks"] });
+  const seen = new Set<string>();
+  const printer = () => quarn.printers.get(BIRCH);
+  for (let minute = 0; minute < 80 && printer()?.status !== PrinterStatus.FINISHED; minute += 0.1) {
+    await vi.advanceTimersByTimeAsync(6000);
+    const [job] = quarn.jobs.list().filter(({ bedId }) => bedId === "Racks");
+    seen.add(`${PrinterStatus[printer()?.status ?? 0]} ${JobState[job?.state ?? 0]}`);
+  }
+  expect([...seen]).toEqual([
+    "IDLE STARTING",
+    "PREPARING PRINTING",
+    "PRINTING PRINTING",
+    "FINISHED SUCCEEDED",
+  ]);
+  expect(printer()).toMatchObject({ plateClear: false, plateMark: { how: "print" } });
+  expect(quarn.beds.get("Racks")).toMatchObject({ state: BedState.PRINTED, printed: 1 });
+
+  // The next one waits for the plate, and the one for later is not touched.
+  const waiting = (await queue.listQueue({})).jobs;
+  expect(waiting.map((job) => [job.later, job.waiting])).toEqual([
+    [false, "Waits for a clear plate on Birch"],
+    [true, ""],
+  ]);
+  await printers.setPlateClear({ printerId: BIRCH, clear: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  const [next] = (await queue.listQueue({})).jobs;
+  expect(next).toMatchObject({ state: JobState.STARTING, printerId: BIRCH });
+});
+
+test("a failed print is tried again first of those ready", async () => {
+  const { quarn, client } = await testQuarn();
+  slicedBed(quarn, "Hooks");
+  slicedBed(quarn, "Racks");
+  const queue = client(QueueService);
+  await queue.enqueue({ bedIds: ["Hooks", "Racks"] });
+  const [hooks] = (await queue.listQueue({})).jobs;
+  if (!hooks) throw new Error("nothing is queued");
+  quarn.jobs.put({ ...hooks, state: JobState.SUCCEEDED, endedAt: 5n });
+  const answer = await queue.markFailed({ jobId: hooks.id, note: "spaghetti", retry: true });
+  expect(answer.retry).toBe(true);
+  const { jobs } = await queue.listQueue({});
+  expect(jobs.map(({ name, attempt }) => `${name} ${attempt}`)).toEqual(["Hooks 2", "Racks 1"]);
+  const { job, attempts } = await client(HistoryService).getJob({ id: hooks.id });
+  expect(job).toMatchObject({ state: JobState.FAILED, failure: "spaghetti" });
+  expect(attempts.map(({ attempt }) => attempt)).toEqual([1, 2]);
+});
+
+test("what cannot be done is refused with a code and a sentence", async () => {
+  const { quarn, client } = await testQuarn();
+  const printers = client(PrinterService);
+  const queue = client(QueueService);
+  await add(printers, ALDER);
+  quarn.beds.put(create(BedSchema, { id: "empty", title: "Nothing" }));
+  const code = { accessCode: ACCESS_CODE };
+  const moved = { printerId: ALDER, millimeters: 10 };
+  const refusals: [() => Promise<unknown>, Code, RegExp][] = [
+    [() => printers.addPrinter({ serial: "no", ...code }), Code.InvalidArgument, /serial number/],
+    [
+      () => printers.addPrinter({ serial: BIRCH, accessCode: "87654321" }),
+      Code.FailedPrecondition,
+      /refused the access code/,
+    ],
+    [
+      () => printers.addPrinter({ serial: "01P00X000000000", ...code }),
+      Code.FailedPrecondition,
+      /no agent has heard/,
+    ],
+    [
+      () => printers.addPrinter({ serial: BIRCH, host: "192.168.1.41", ...code }),
+      Code.FailedPrecondition,
+      /the printer at 192.168.1.41 is not /,
+    ],
+    [
+      () => printers.addPrinter({ serial: BIRCH, host: "192.168.1.9", ...code }),
+      Code.FailedPrecondition,
+      /no answer from/,
+    ],
+    [() => printers.jog({ ...moved, axis: Axis.X }), Code.FailedPrecondition, /Home it first/],
+    [() => printers.jog({ ...moved, axis: Axis.E }), Code.FailedPrecondition, /170°/],
+    [
+      () => printers.controlPrint({ printerId: ALDER, action: PrintAction.PAUSE }),
+      Code.FailedPrecondition,
+      /no print/,
+    ],
+    [() => printers.setBroken({ printerId: ALDER, broken: true }), Code.InvalidArgument, /wrong/],
+    [() => printers.home({ printerId: BIRCH }), Code.NotFound, /not found/],
+    [() => queue.enqueue({ bedIds: ["gone"] }), Code.NotFound, /not found/],
+    [() => queue.enqueue({ bedIds: ["empty"] }), Code.FailedPrecondition, /no parts/],
+    [() => client(HistoryService).lookupUid({ uid: "zz-99" }), Code.NotFound, /not found/],
+    [() => client(BedService).getBed({ id: "gone" }), Code.NotFound, /not found/],
+  ];
+  for (const [ask, wanted, words] of refusals) {
+    const asking = ask().then(
+      () => new Error("it was done"),
+      (error: unknown) => error,
+    );
+    await vi.advanceTimersByTimeAsync(3500);
+    const error = (await asking) as ConnectError;
+    expect(error).toBeInstanceOf(ConnectError);
+    expect(error.rawMessage).toMatch(words);
+    expect(Code[error.code]).toBe(Code[wanted]);
+  }
+});

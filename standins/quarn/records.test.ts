@@ -1,0 +1,70 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { plain, Records } from "./records";
+import { testFolder } from "./test-quarn";
+
+interface Thing {
+  id: string;
+  says: string;
+}
+
+function open(path: string) {
+  const records = new Records(path);
+  return { records, things: records.table("things", plain<Thing>()) };
+}
+
+test("after a crash each change is there whole or not at all", () => {
+  const path = join(testFolder(), "records");
+  const { records, things } = open(path);
+  records.change(() => {
+    things.put({ id: "a", says: "kept" });
+    things.put({ id: "b", says: "kept" });
+  });
+  const before = readFileSync(path).length;
+  records.change(() => {
+    things.put({ id: "a", says: "changed" });
+    things.delete("b");
+    things.put({ id: "c", says: "new" });
+  });
+  records.close();
+  const whole = readFileSync(path);
+
+  const cuts = Array.from({ length: 12 }, (_, at) => before + at * 13);
+  for (const cut of [...cuts.filter((at) => at < whole.length), whole.length - 1, whole.length]) {
+    writeFileSync(path, whole.subarray(0, cut));
+    const again = open(path);
+    const now = again.things.list().map(({ id, says }) => `${id} ${says}`);
+    expect(now).toEqual(cut === whole.length ? ["a changed", "c new"] : ["a kept", "b kept"]);
+    // What is written after the crash is read too.
+    again.things.put({ id: "d", says: "later" });
+    again.records.close();
+    const last = open(path);
+    expect(last.things.get("d")).toEqual({ id: "d", says: "later" });
+    last.records.close();
+  }
+});
+
+test("a change that throws has changed nothing, and nobody hears of one that changes nothing", () => {
+  const heard: string[] = [];
+  const records = new Records(join(testFolder(), "records"));
+  const things = records.table("things", plain<Thing>(), (now, was) => {
+    heard.push(`${was?.says} > ${now?.says}`);
+  });
+  things.put({ id: "a", says: "one" });
+  const failing = () =>
+    records.change(() => {
+      things.put({ id: "a", says: "two" });
+      things.delete("a");
+      throw new Error("no");
+    });
+  expect(failing).toThrow("no");
+  expect(things.list()).toEqual([{ id: "a", says: "one" }]);
+  things.put({ id: "a", says: "one" });
+  records.change(() => {
+    things.put({ id: "a", says: "two" });
+    things.put({ id: "a", says: "one" });
+  });
+  expect(heard).toEqual(["undefined > one"]);
+  records.close();
+});

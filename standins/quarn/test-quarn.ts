@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DescService } from "@bufbuild/protobuf";
+import { type Client, createClient, createRouterTransport } from "@connectrpc/connect";
+import { onTestFinished } from "vitest";
+import { CallLog, routes } from "./calls";
+import type { Seed } from "./part";
+import { PARTS } from "./parts";
+import { Quarn } from "./quarn";
+import { isSown, sow } from "./seeds";
+
+export function testFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), "quarn-test-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 9 }));
+  return folder;
+}
+
+/** A quarn without a network, and clients of its services; `folder` opens one that was closed. */
+export async function testQuarn({ folder = testFolder(), seed = "empty" as Seed } = {}) {
+  const quarn = new Quarn(folder);
+  if (!isSown(quarn)) await sow(quarn, seed);
+  for (const part of PARTS) part.start?.(quarn);
+  const transport = createRouterTransport(routes(quarn, new CallLog()));
+  let open = true;
+  const close = () => {
+    if (open) quarn.close();
+    open = false;
+  };
+  onTestFinished(close);
+  const client = <S extends DescService>(service: S): Client<S> => createClient(service, transport);
+  return { quarn, client, folder, close };
+}
