@@ -1,4 +1,7 @@
 import { fstatSync } from "node:fs";
+import { runAgent } from "./agent";
+import { serveExtension } from "./browser-extension";
+import { callAny, listPrinters, listQueue } from "./command-line";
 import { host } from "./host";
 import { PORTS, whoAt } from "./ports";
 import { isSeed } from "./seeds";
@@ -9,6 +12,10 @@ const HELP = `quarn ${VERSION}
   quarn host -data FOLDER [-with-app]   hold the queue and run the printers
   quarn agent -onshape                  reach Onshape for the quarn in use
   quarn find [--json]                   the quarns on this network
+
+  quarn printers                        what the printers do
+  quarn queue                           what prints next
+  quarn call SERVICE/METHOD [JSON]      any call to the quarn in use
 `;
 
 /** Ends with the program that started this one, which only ever closes the pipe. */
@@ -45,10 +52,25 @@ async function find(args: string[]): Promise<void> {
   else for (const { name, address } of found) console.log(`${name}  ${address}`);
 }
 
-const MODES: Record<string, (args: string[]) => Promise<void>> = { host: runHost, find };
+function agent(): Promise<void> {
+  const end = () => process.exit(0);
+  process.on("SIGTERM", end).on("SIGINT", end);
+  endWithInput(end);
+  return runAgent();
+}
+
+const MODES: Record<string, (args: string[]) => Promise<void>> = {
+  host: runHost,
+  agent,
+  find,
+  printers: listPrinters,
+  queue: listQueue,
+  call: callAny,
+};
 
 async function main([mode = "", ...args]: string[]): Promise<void> {
-  const run = MODES[mode];
+  // Browsers start it with the extension's address as its first argument.
+  const run = mode.startsWith("chrome-extension://") ? serveExtension : MODES[mode];
   if (run) return run(args);
   console.log(HELP);
   if (mode && !/^-*help$/.test(mode)) process.exitCode = 2;

@@ -1,0 +1,100 @@
+// Reaches Onshape through the application, which holds the person's login and sends one request
+// after another. What is looked at first is asked for first; the rest is loaded ahead of time.
+import { createHash } from "node:crypto";
+import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+const LOOK_AGAIN_MS = 5 * 60_000;
+const TRY_AGAIN_MS = 5000;
+const DOCUMENTS = 20;
+
+interface Document {
+  id: string;
+  defaultWorkspace?: { id?: string };
+}
+
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+class Onshape {
+  readonly #url: string;
+  readonly #secret: string;
+
+  constructor(url: string, secret: string) {
+    this.#url = url;
+    this.#secret = secret;
+  }
+
+  ask(path: string, isBackground = false): Promise<Response> {
+    const headers: Record<string, string> = { "x-quarn-secret": this.#secret };
+    if (isBackground) headers["x-quarn-background"] = "1";
+    return fetch(this.#url + path, { headers });
+  }
+
+  /** Comes back once the person's login is, or is no longer, as `signedIn` says; or after a while. */
+  async isSignedIn(signedIn?: boolean): Promise<boolean> {
+    const answer = await this.ask(`/status${signedIn === undefined ? "" : `?wait=${signedIn}`}`);
+    if (!answer.ok) throw new Error(`the application answered ${answer.status}`);
+    return ((await answer.json()) as { signedIn: boolean }).signedIn;
+  }
+}
+
+/** Keeps a file under its name; the oldest go when there is no more room. */
+function keep(folder: string, most: number, name: string, bytes: Uint8Array): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const file = createHash("sha256").update(name).digest("hex");
+  writeFileSync(join(folder, file), bytes, { mode: 0o600 });
+  const files = readdirSync(folder)
+    .map((one) => ({ path: join(folder, one), ...statSync(join(folder, one)) }))
+    .sort((a, b) => b.mtimeMs - a.mtimeMs);
+  let total = 0;
+  for (const { path, size } of files) {
+    total += size;
+    if (total > most) rmSync(path, { force: true });
+  }
+}
+
+async function lookAround(onshape: Onshape): Promise<void> {
+  const answer = await onshape.ask(`/api/v6/documents?limit=${DOCUMENTS}`);
+  if (!answer.ok) return;
+  const { items = [] } = (await answer.json()) as { items?: Document[] };
+  const { QUARN_ONSHAPE_KEEP: folder, QUARN_ONSHAPE_KEEP_MAX: most } = process.env;
+  // All at once: the application puts them in order.
+  await Promise.all(
+    items.map(async ({ id, defaultWorkspace }) => {
+      const place = `d/${id}/w/${defaultWorkspace?.id ?? ""}`;
+      const ahead = onshape.ask(`/api/v6/parts/${place}`, true);
+      const picture = await onshape.ask(`/api/v6/thumbnails/${place}/s/300x170`);
+      if (picture.ok && folder)
+        keep(folder, Number(most), place, new Uint8Array(await picture.arrayBuffer()));
+      await ahead;
+    }),
+  );
+}
+
+export async function runAgent(): Promise<void> {
+  const { QUARN_ONSHAPE_URL: url, QUARN_ONSHAPE_SECRET: secret } = process.env;
+  if (!url || !secret) {
+    console.log("the application offers no way to Onshape");
+    // Ending would only have it started again.
+    await new Promise(() => setInterval(() => {}, 1 << 30));
+    return;
+  }
+  const onshape = new Onshape(url, secret);
+  let signedIn = await onshape.isSignedIn().catch(() => false);
+  let lookedAt = 0;
+  for (;;) {
+    try {
+      if (signedIn && Date.now() - lookedAt > LOOK_AGAIN_MS) {
+        lookedAt = Date.now();
+        await lookAround(onshape);
+      }
+      const next = await onshape.isSignedIn(!signedIn);
+      if (next !== signedIn) console.log(next ? "signed in to Onshape" : "signed out of Onshape");
+      if (next && !signedIn) lookedAt = 0;
+      signedIn = next;
+    } catch (error) {
+      console.error(`Onshape: ${error instanceof Error ? error.message : error}`);
+      await wait(TRY_AGAIN_MS);
+    }
+  }
+}
