@@ -1,0 +1,26 @@
+import { inbox } from "../data/transport";
+
+const EVERY = 30_000;
+/** Nobody is taken to be there once nothing was touched for this long. */
+const IDLE = 120_000;
+
+/** Tells the server while somebody uses this window; call what it gives back to stop. */
+export function attend(): () => void {
+  let used = Date.now();
+  const report = () => {
+    if (document.hasFocus() && Date.now() - used < IDLE) inbox.attend({}).catch(() => {});
+  };
+  const touched = new AbortController();
+  for (const event of ["pointermove", "pointerdown", "keydown", "wheel"]) {
+    const use = () => {
+      used = Date.now();
+    };
+    addEventListener(event, use, { capture: true, passive: true, signal: touched.signal });
+  }
+  report();
+  const timer = setInterval(report, EVERY);
+  return () => {
+    clearInterval(timer);
+    touched.abort();
+  };
+}
