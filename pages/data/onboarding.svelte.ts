@@ -38,11 +38,22 @@ export class Kept {
 
 export const onboarding = new Kept();
 
+/** This page's own records that the shell has not sent back yet, as texts, the oldest first. */
+const sent: string[] = [];
+
 export function keep(record: OnboardingRecord): void {
   // A plain copy, without the fields that were taken out.
-  const plain: OnboardingRecord = JSON.parse(JSON.stringify(record));
+  const text = JSON.stringify(record);
+  const plain: OnboardingRecord = JSON.parse(text);
   onboarding.take(plain);
+  sent.push(text);
   window.quarn.setOnboarding(plain);
+}
+
+/** Until the shell has sent back this page's newest record, whatever it says is older than that. */
+function hear(record: OnboardingRecord | undefined): void {
+  if (sent.length === 0) onboarding.take(record);
+  else if (JSON.stringify(record) === sent[0]) sent.shift();
 }
 
 /** Opens the walk-through where it was left, or anew once it was finished. */
@@ -56,9 +67,19 @@ export function restartOnboarding(): void {
   keep({ state: "open", step: "welcome" });
 }
 
-/** Goes to a step and notes more on the way; a field given as undefined is taken out. */
-export function moveOnboarding(step: OnboardingStep, more: Partial<OnboardingRecord> = {}): void {
-  keep({ ...onboarding.current, ...more, state: "open", step });
+/**
+ * Goes to a step and notes more on the way; a field given as undefined is taken out. An answer that
+ * took a while names the step `from` which it was asked: when the person has gone elsewhere or put
+ * the walk-through aside meanwhile, only what was learnt is noted.
+ */
+export function moveOnboarding(
+  step: OnboardingStep,
+  more: Partial<OnboardingRecord> = {},
+  from = onboarding.current?.step,
+): void {
+  const { current } = onboarding;
+  const left = current && (current.state !== "open" || current.step !== from);
+  keep(left ? { ...current, ...more } : { ...current, ...more, state: "open", step });
 }
 
 export function pauseOnboarding(): void {
@@ -82,9 +103,7 @@ export function shouldStart(
 /** Follows the shell's record and offers to continue while it is paused. */
 export function watchOnboarding(): () => void {
   const { quarn } = window;
-  const unsubscribe = followShell(quarn.onboarding, quarn.onOnboarding, (record) =>
-    onboarding.take(record),
-  );
+  const unsubscribe = followShell(quarn.onboarding, quarn.onOnboarding, hear);
   const stop = $effect.root(() => {
     $effect(() => {
       // Before the record has come, taking the banner down would forget that it was dismissed.

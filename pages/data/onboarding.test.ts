@@ -33,6 +33,7 @@ async function page(answer: Promise<OnboardingRecord | undefined>) {
   const { flushSync } = await import("svelte");
   const shell = pushed(answer);
   const quarn = { onboarding: shell.ask, onOnboarding: shell.subscribe, setOnboarding };
+  setOnboarding.mockImplementation((record) => shell.push(record));
   vi.stubGlobal("quarn", quarn);
   const { setComputer } = await import("./computer.svelte");
   setComputer(facts);
@@ -49,7 +50,7 @@ async function page(answer: Promise<OnboardingRecord | undefined>) {
 
 beforeEach(() => {
   localStorage.clear();
-  setOnboarding.mockClear();
+  setOnboarding.mockReset();
 });
 
 const paused: OnboardingRecord = { state: "paused", step: "code" };
@@ -107,6 +108,31 @@ test("the record's way", async () => {
   store.finishOnboarding();
   store.startOnboarding();
   expect(store.onboarding.current).toEqual({ state: "open", step: "welcome" });
+});
+
+test("a late answer leaves a walk-through where the person put it", async () => {
+  const { onboarding, moveOnboarding, pauseOnboarding, push } = await page(
+    Promise.resolve(undefined),
+  );
+  await Promise.resolve();
+  moveOnboarding("code");
+  moveOnboarding("printer");
+  moveOnboarding("extras", { part: 1 }, "code");
+  expect(onboarding.current).toEqual({ state: "open", step: "printer", part: 1 });
+  pauseOnboarding();
+  moveOnboarding("extras", { part: 2 }, "printer");
+  expect(onboarding.current).toEqual({ state: "paused", step: "printer", part: 2 });
+
+  const echoes: OnboardingRecord[] = [];
+  setOnboarding.mockImplementation((record) => echoes.push(record));
+  moveOnboarding("printer", { part: 3 });
+  moveOnboarding("printer", { part: 4 });
+  for (const echo of echoes) {
+    push(echo);
+    expect(onboarding.current?.part).toBe(4);
+  }
+  push({ state: "done", step: "done" });
+  expect(onboarding.current?.state).toBe("done");
 });
 
 test("it opens by itself only for a new user", async () => {
