@@ -1,18 +1,11 @@
-import { BinaryWriter, WireType } from "@bufbuild/protobuf/wire";
-import {
-  type Bed,
-  BedService,
-  FolderService,
-  type ListBedsResponse,
-  ListBedsResponseSchema,
-} from "../../../protocol";
+import { create } from "@bufbuild/protobuf";
+import { type Bed, BedService, FolderService, ListBedsResponseSchema } from "../../../protocol";
 import { newId } from "../library/library";
-import { callerOf, type Part, serve } from "../part";
+import { callerOf, isBinary, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
 import { changeFolder, deleteFolder, folderAt, makeFolder, moveBeds, moveFolders } from "./folders";
 import { importProject } from "./importing";
-import { followPrinters } from "./plates";
 import { seedBeds } from "./seed";
 import { setsOf } from "./sets";
 import { followPrints } from "./standing";
@@ -21,21 +14,6 @@ const bedAt = (quarn: Quarn, id: string) => found(quarn.beds.get(id), "the bed")
 
 const newestFirst = (a: Bed, b: Bed) =>
   a.createdAt === b.createdAt ? (a.id < b.id ? -1 : 1) : a.createdAt < b.createdAt ? 1 : -1;
-
-/** Thousands of beds go out in the form in which they are kept, not written anew each time. */
-function everyBed(quarn: Quarn): ListBedsResponse {
-  const rows = [...quarn.beds.rows.values()].sort((a, b) => newestFirst(a.record, b.record));
-  const { number } = ListBedsResponseSchema.field.beds;
-  return {
-    $typeName: "quarn.v1.ListBedsResponse",
-    beds: [],
-    $unknown: rows.map(({ bytes }) => ({
-      no: number,
-      wireType: WireType.LengthDelimited,
-      data: new BinaryWriter().bytes(bytes).finish(),
-    })),
-  };
-}
 
 /** The same bed once more, with parts and ids of its own. */
 function copyOf({ name, title, folderId, items, settings, target, tags, note }: Bed) {
@@ -56,16 +34,16 @@ export const beds: Part = {
       const sets = setsOf(quarn);
       return {
         listBeds: ({ ids, groupIds }, context) => {
+          const isAsked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
           const all = ids.length + groupIds.length === 0;
-          const json = context.requestHeader.get("Content-Type")?.includes("json");
-          if (all && !json) return everyBed(quarn);
-          const asked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
-          return {
-            beds: quarn.beds
-              .list()
-              .filter((bed) => all || asked(bed))
-              .sort(newestFirst),
-          };
+          const beds = quarn.beds
+            .list()
+            .filter((bed) => all || isAsked(bed))
+            .sort(newestFirst);
+          if (!isBinary(context)) return { beds };
+          const answer = create(ListBedsResponseSchema);
+          answer.$unknown = quarn.beds.asKept(ListBedsResponseSchema.field.beds.number, beds);
+          return answer;
         },
         getBed: ({ id }) => ({ bed: bedAt(quarn, id) }),
         createBed: ({ folderId }, context) => {
@@ -118,8 +96,5 @@ export const beds: Part = {
     }),
   ],
   seed: seedBeds,
-  start(quarn) {
-    followPrints(quarn);
-    followPrinters(quarn);
-  },
+  start: followPrints,
 };

@@ -89,29 +89,6 @@ function keepOutOf(quarn: Quarn, bed: Aimed, models: PrinterModel[]) {
   return [...areas.values()];
 }
 
-/** Keeps the beds' plates true when printers come, go, or get a plate changer. */
-export function followPrinters(quarn: Quarn): void {
-  const signature = () =>
-    JSON.stringify(
-      quarn.printers
-        .list()
-        .map((printer) => [printer.id, printer.model, !printer.broken, keptClear(quarn, printer)]),
-    );
-  let known = signature();
-  quarn.records.follow((touched) => {
-    if (!touched.has("printers") && !touched.has("changer kinds")) return;
-    const now = signature();
-    if (now === known) return;
-    known = now;
-    for (const bed of quarn.beds.list()) {
-      const next = { ...bed, plate: plateOf(quarn, bed) };
-      const { summary } = bed;
-      if (summary && !next.plate.models.includes(summary.model)) outdate(next);
-      quarn.beds.put(next);
-    }
-  });
-}
-
 /** The bed's slice no longer fits it. */
 export function outdate(bed: Bed): void {
   const empty = bed.items.length === 0;

@@ -192,7 +192,7 @@ export class Sets {
     if (!folderId && beds.length > 1) {
       folderId = newId();
       const at = BigInt(this.#quarn.clock.now());
-      const name = beds[0]?.title || "New folder";
+      const name = beds[0]?.name || beds[0]?.title || "New folder";
       folders.put({
         $typeName: "quarn.v1.Folder",
         id: folderId,

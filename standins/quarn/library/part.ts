@@ -1,5 +1,13 @@
-import { DeriveState, JobState, LibraryService, TagService, TaskKind } from "../../../protocol";
-import { callerOf, type Part, serve } from "../part";
+import { create } from "@bufbuild/protobuf";
+import {
+  DeriveState,
+  JobState,
+  LibraryService,
+  ListEntriesResponseSchema,
+  TagService,
+  TaskKind,
+} from "../../../protocol";
+import { callerOf, isBinary, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
@@ -69,7 +77,16 @@ function countPrints(quarn: Quarn): void {
 export const library: Part = {
   services: [
     serve(LibraryService, (quarn) => ({
-      listEntries: () => ({ entries: quarn.entries.list().reverse() }),
+      listEntries: (_, context) => {
+        const entries = quarn.entries.list().reverse();
+        if (!isBinary(context)) return { entries };
+        const answer = create(ListEntriesResponseSchema);
+        answer.$unknown = quarn.entries.asKept(
+          ListEntriesResponseSchema.field.entries.number,
+          entries,
+        );
+        return answer;
+      },
       getEntry: ({ id }) => ({
         entry: libraryOf(quarn).entry(id),
         revisions: libraryOf(quarn).revisions(id),

@@ -1,0 +1,193 @@
+import { create } from "@bufbuild/protobuf";
+import { Code, ConnectError } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type Bed,
+  BedItemSchema,
+  BedSchema,
+  BedService,
+  FolderService,
+  QueueService,
+  SliceService,
+  SliceState,
+} from "../../../protocol";
+import { libraryOf } from "../library/library";
+import { derive } from "../library/reading";
+import { polygon, raised } from "../mesh/shapes";
+import { joined, moved } from "../mesh/soup";
+import type { Quarn } from "../quarn";
+import { testQuarn } from "../test-quarn";
+
+beforeEach(() => {
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const block = (x: number, y: number, z: number) =>
+  raised(
+    polygon([
+      [0, 0],
+      [x, 0],
+      [x, y],
+      [0, y],
+    ]),
+    z,
+  );
+
+async function start() {
+  const { quarn, client } = await testQuarn();
+  const beds = client(BedService);
+  const save = (what: string, ...sets: [groupId: string, version: number, beds: Bed[]][]) =>
+    beds.saveSets({
+      what,
+      sets: sets.map(([groupId, version, list]) => ({ groupId, version, beds: list })),
+    });
+  const make = async (folderId = "") => (await beds.createBed({ folderId })).bed as Bed;
+  return { quarn, client, beds, save, make };
+}
+
+const item = (id: string, more = {}) =>
+  create(BedItemSchema, { id, name: `${id}.stl`, engrave: true, ...more });
+
+/** Lets the slicer work, whose seconds pass here at once, until the bed is in that state. */
+async function until(quarn: Quarn, id: string, state: SliceState): Promise<Bed> {
+  for (let tries = 0; tries < 500; tries++) {
+    await vi.advanceTimersByTimeAsync(250);
+    // Files are read and written in real time.
+    await new Promise(setImmediate);
+    const bed = quarn.beds.get(id);
+    if (bed?.sliceState === state) return bed;
+  }
+  throw new Error(`the bed is ${SliceState[quarn.beds.get(id)?.sliceState ?? 0]}`);
+}
+
+const refusalOf = (call: Promise<unknown>) =>
+  call.then(
+    () => undefined,
+    (error: unknown) => ConnectError.from(error),
+  );
+
+test("a save is kept whole or not at all, and only on the version it was made from", async () => {
+  const { quarn, beds, save, make } = await start();
+  const [one, other] = [await make(), await make()];
+  const named = (bed: Bed, name: string): Bed => ({ ...bed, name });
+  await save("", [other.groupId, other.version, [named(other, "Elsewhere")]]);
+
+  const refused = await refusalOf(
+    save(
+      "",
+      [one.groupId, one.version, [named(one, "Mine")]],
+      [other.groupId, other.version, [named(other, "Mine too")]],
+    ),
+  );
+  expect(refused?.code).toBe(Code.Aborted);
+  expect(refused?.message).toContain("changed since");
+  expect(quarn.beds.get(one.id)).toEqual(one);
+
+  // What was deleted comes back under any version, in its old place.
+  const kept = quarn.beds.get(other.id) as Bed;
+  await save("deleted a plate", [other.groupId, kept.version, []]);
+  expect((await refusalOf(beds.getBed({ id: other.id })))?.message).toMatch(/not found/);
+  const { beds: back } = await save("", [other.groupId, 0, [kept]]);
+  expect(back[0]).toMatchObject({ title: "Elsewhere", createdAt: other.createdAt });
+  expect(back[0]?.version).toBeGreaterThan(kept.version);
+
+  // The same once more changes nothing, so it makes no version.
+  const { beds: same } = await save("", [other.groupId, back[0]?.version ?? 0, back]);
+  expect(same).toEqual(back);
+});
+
+test("what a page does not own or know stays, and a second plate at the top makes a folder", async () => {
+  const { quarn, client, save, make } = await start();
+  const bed = await make();
+  quarn.beds.put({ ...bed, note: "for Anna", tags: ["gift"] });
+  const unknown = { no: 900, wireType: 0, data: new Uint8Array([7]) };
+  const plate = create(BedSchema, { id: "aaaaaaaaaaaa", groupId: bed.groupId, title: "Empty bed" });
+  const { beds } = await save("added a plate", [
+    bed.groupId,
+    bed.version,
+    [{ ...bed, name: "Hooks", note: "", tags: [], $unknown: [unknown] }, plate],
+  ]);
+  const { folders } = await client(FolderService).listFolders({});
+  expect(folders.map(({ id, name }) => [id, name])).toEqual([[beds[0]?.groupId, "Hooks"]]);
+  expect(beds.map(({ groupId, folderId }) => [groupId, folderId])).toEqual(
+    beds.map(() => [folders[0]?.id, folders[0]?.id]),
+  );
+  expect(beds[0]).toMatchObject({ note: "for Anna", tags: ["gift"], $unknown: [unknown] });
+  expect(beds[1]?.createdAt).toBeGreaterThan(beds[0]?.createdAt ?? 0n);
+
+  await client(FolderService).deleteFolder({ id: folders[0]?.id });
+  const left = quarn.beds.list().map(({ id, groupId, folderId }) => [id, groupId, folderId]);
+  expect(left).toEqual([bed.id, plate.id].map((id) => [id, id, ""]));
+});
+
+test("each copy has an id of its own, judged over all that is saved together", async () => {
+  const { quarn, save, make } = await start();
+  const [one, other] = [await make(), await make()];
+  const uids = () => quarn.beds.list().map(({ items }) => items.map(({ uid }) => uid));
+  const put = async (first: object, second: object) => {
+    const versions = [one, other].map(({ id }) => quarn.beds.get(id)?.version ?? 0);
+    await save(
+      "",
+      [one.groupId, versions[0] ?? 0, [{ ...one, items: [item("a", first)] }]],
+      [other.groupId, versions[1] ?? 0, [{ ...other, items: [item("b", second)] }]],
+    );
+  };
+  await put({}, {});
+  const [[a = ""] = [], [b = ""] = []] = uids();
+  expect([a, b]).toEqual([expect.stringMatching(/^[a-z0-9]+$/), expect.not.stringMatching(a)]);
+
+  await put({ uid: "LAMP-1", uidCustom: true }, { uid: b });
+  expect(uids()).toEqual([["lamp-1"], [b]]);
+  const taken = put({ uid: "lamp-1", uidCustom: true }, { uid: "Lamp-1", uidCustom: true });
+  expect((await refusalOf(taken))?.message).toContain("already has the id LAMP-1");
+  // It may go from one to the other, which then gets its first id back.
+  await put({}, { uid: "lamp-1", uidCustom: true });
+  expect(uids()).toEqual([[a], ["lamp-1"]]);
+});
+
+test("a set goes back to an earlier version as a new one", async () => {
+  const { beds, save, make } = await start();
+  const bed = await make();
+  const { groupId } = bed;
+  const { beds: named } = await save("named it", [groupId, bed.version, [{ ...bed, name: "New" }]]);
+  const { beds: restored } = await beds.restoreBedVersion({ groupId, number: bed.version });
+  expect(restored[0]).toMatchObject({ name: "", title: "Empty bed" });
+  const { versions, current } = await beds.listBedVersions({ groupId });
+  expect(versions.map(({ number, what, restored }) => [number, what, restored])).toEqual([
+    [current, "", bed.version],
+    [named[0]?.version, "named it", 0],
+    [bed.version, "made the bed", 0],
+  ]);
+});
+
+test("a changed bed is sliced, and its review tells what hangs in the air", async () => {
+  const { quarn, client, save, make } = await start();
+  // A table top of 40 × 20 mm on a leg of 10 × 20.
+  const table = joined([block(10, 20, 15), moved(block(40, 20, 5), 0, 0, 15)]);
+  const entry = libraryOf(quarn).add({ name: "Table.stl" }, await derive(quarn, table));
+  const placement = { x: 50, y: 60, yawDegrees: 0 };
+  const part = item("table", { entryId: entry.id, name: "Table.stl", placement });
+  const bed = await make();
+  const { beds: saved } = await save("", [bed.groupId, bed.version, [{ ...bed, items: [part] }]]);
+  expect(saved[0]).toMatchObject({ stale: true, sliceState: SliceState.PENDING });
+  await client(QueueService).enqueue({ bedIds: [bed.id], later: true });
+
+  const { summary, sliceId, stale } = await until(quarn, bed.id, SliceState.READY);
+  expect(stale).toBe(false);
+  expect(summary?.review?.findings).toMatchObject([{ objectId: "table", minZMm: 15, count: 1 }]);
+  expect(summary?.review?.findings[0]?.areaMm2).toBeCloseTo(600, -1);
+  const { slice } = await client(SliceService).getSlice({ id: sliceId });
+  expect(slice?.finishedAt).toBeGreaterThan(0n);
+
+  const { version } = quarn.beds.get(bed.id) as Bed;
+  const over = { ...part, placement: { ...part.placement, x: 230 } } as typeof part;
+  await save("", [bed.groupId, version, [{ ...bed, items: [over] }]]);
+  const failed = await until(quarn, bed.id, SliceState.FAILED);
+  expect(failed.sliceError).toContain("over the edge of the plate");
+  expect(quarn.beds.get(bed.id)?.queued).toBe(1);
+});
