@@ -1,0 +1,63 @@
+import { resolve } from "node:path";
+import { pathToFileURL } from "node:url";
+import { svelte } from "@sveltejs/vite-plugin-svelte";
+import { chromium, type Page } from "playwright-core";
+import { build } from "vite";
+
+const ROUNDS = 15;
+const STEPS = ["mount", "change", "tick", "unmount"] as const;
+const LISTS = ["kit", "bare"] as const;
+
+/** 3,000 rows, each with tooltip, badge, live age and button: the kit's beside bare markup. */
+export default async function rows(): Promise<string[]> {
+  const outDir = resolve("build/bench/rows");
+  await build({
+    configFile: false,
+    logLevel: "error",
+    root: "bench/rows",
+    base: "./",
+    plugins: [svelte({ configFile: resolve("svelte.config.js") })],
+    build: { outDir, emptyOutDir: true, target: "chrome140", modulePreload: false },
+  });
+  const browser = await chromium.launch({
+    executablePath: process.env.QUARN_BROWSER,
+    args: ["--allow-file-access-from-files", ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])],
+  });
+  try {
+    const page = await browser.newPage();
+    await page.goto(pathToFileURL(`${outDir}/index.html`).href);
+    await page.waitForFunction(() => "take" in window);
+    const least = await measure(page);
+    return STEPS.slice(0, 3).map((step) => {
+      const [kit, bare] = LISTS.map((list) => least.get(`${step} ${list}`) ?? Number.NaN);
+      return `${step}: ${kit?.toFixed(1)} ms, ${((kit ?? 0) / (bare ?? 0)).toFixed(2)} times bare markup`;
+    });
+  } finally {
+    await browser.close();
+  }
+}
+
+/** The page's own time for each step in its least disturbed round; the lists take turns. */
+async function measure(page: Page): Promise<Map<string, number>> {
+  const tools = await page.context().newCDPSession(page);
+  await tools.send("Performance.enable");
+  const spent = async () => {
+    const { metrics } = await tools.send("Performance.getMetrics");
+    return (metrics.find(({ name }) => name === "ThreadTime")?.value ?? Number.NaN) * 1000;
+  };
+  const least = new Map<string, number>();
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const list of LISTS) {
+      for (const step of STEPS) {
+        const before = await spent();
+        await page.evaluate(([step, list]) => window.take(step, list), [step, list] as const);
+        const key = `${step} ${list}`;
+        least.set(
+          key,
+          Math.min(least.get(key) ?? Number.POSITIVE_INFINITY, (await spent()) - before),
+        );
+      }
+    }
+  }
+  return least;
+}
