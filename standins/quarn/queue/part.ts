@@ -9,6 +9,7 @@ import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
 import { queued } from "./order";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
+import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
 import { followStandings } from "./standing";
 import { followHandedOff, startReady } from "./starting";
@@ -69,6 +70,7 @@ export const queue: Part = {
   seed: seedPrints,
 
   start(quarn) {
+    followFleet(quarn);
     followStandings(quarn);
     watchPrints(quarn);
     quarn.every(TICK_MS, () => {
