@@ -11,5 +11,8 @@ if (typeof window !== "undefined") {
     Object.assign(new EventTarget(), { matches: false, media }) as MediaQueryList;
   HTMLElement.prototype.showPopover ??= nothing;
   HTMLElement.prototype.hidePopover ??= nothing;
+  Element.prototype.checkVisibility ??= function (this: Element) {
+    return this.isConnected;
+  };
   Element.prototype.animate ??= done as unknown as Element["animate"];
 }

@@ -19,7 +19,7 @@ export class Attempt {
     return this.#stage === "slow";
   }
 
-  /** A failure is said at the element `at`, unless that has left the page meanwhile. */
+  /** A failure is said at the element `at`, unless that is no longer shown. */
   run(handler: () => unknown, at?: Element | null): void {
     const result = handler();
     if (!thenable(result)) return;
@@ -34,7 +34,7 @@ export class Attempt {
       (failure) => {
         this.#settle();
         const text = refusalText(failure);
-        if (text && at?.isConnected) refuse(at, text);
+        if (text && at?.checkVisibility()) refuse(at, text);
       },
     );
   }

@@ -42,10 +42,8 @@ export function openLayer(layer: Layer): () => void {
 
 /** The open layers from the topmost down, without those of a page that is kept but not shown. */
 function layers(): Layer[] {
-  return open.filter((layer) => isShown(layer.panel)).reverse();
+  return open.filter((layer) => layer.panel.checkVisibility()).reverse();
 }
-
-const isShown = (element: Element) => element.checkVisibility?.() ?? true;
 
 function consume(event: Event): void {
   event.preventDefault();
@@ -96,7 +94,7 @@ function keepTab(event: KeyboardEvent): void {
   const sheet = layers().find((layer) => layer.kind === "sheet")?.panel;
   if (!sheet) return;
   const stops = [...sheet.querySelectorAll<HTMLElement>(REACHABLE)].filter(
-    (stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && isShown(stop),
+    (stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.checkVisibility(),
   );
   const [first, last] = [stops[0], stops.at(-1)];
   const focused = document.activeElement;
