@@ -191,26 +191,36 @@ function normalsOf(soup: Soup): Float32Array {
     for (let c = 0; c < 9; c++) flat[t + c] = n[c % 3] as number;
   }
   if (soup.length / 9 > MOST_ROUNDED) return flat;
-  const meeting = new Map<number, number[]>();
-  const keys: number[] = [];
+  // The corners at one place form a chain: `last` knows its end, `before` leads back.
+  const last = new Map<number, number>();
+  const before = new Int32Array(soup.length / 3);
+  const keys = new Float64Array(soup.length / 3);
   for (let i = 0; i < soup.length; i += 3) {
     // Corners of different places that share a number seldom face the same way.
     const key =
       (Math.round((soup[i] as number) * 500) * 73_856_093) ^
       (Math.round((soup[i + 1] as number) * 500) * 19_349_663) ^
       (Math.round((soup[i + 2] as number) * 500) * 83_492_791);
-    keys.push(key);
-    const list = meeting.get(key);
-    if (list) list.push(i);
-    else meeting.set(key, [i]);
+    keys[i / 3] = key;
+    before[i / 3] = last.get(key) ?? -1;
+    last.set(key, i / 3);
   }
   const round = new Float32Array(soup.length);
   for (let i = 0; i < soup.length; i += 3) {
-    const own = unit([flat[i] as number, flat[i + 1] as number, flat[i + 2] as number]);
-    for (const at of meeting.get(keys[i / 3] as number) as number[]) {
-      const other: Vector = [flat[at] as number, flat[at + 1] as number, flat[at + 2] as number];
-      if (dot(own, ...other) < ROUND * Math.hypot(...other)) continue;
-      for (let c = 0; c < 3; c++) round[i + c] = (round[i + c] as number) + (other[c] as number);
+    const x = flat[i] as number;
+    const y = flat[i + 1] as number;
+    const z = flat[i + 2] as number;
+    const length = Math.hypot(x, y, z) || 1;
+    for (let other = last.get(keys[i / 3] as number) ?? -1; other >= 0; ) {
+      const u = flat[other * 3] as number;
+      const v = flat[other * 3 + 1] as number;
+      const w = flat[other * 3 + 2] as number;
+      if (x * u + y * v + z * w >= ROUND * length * Math.sqrt(u * u + v * v + w * w)) {
+        round[i] = (round[i] as number) + u;
+        round[i + 1] = (round[i + 1] as number) + v;
+        round[i + 2] = (round[i + 2] as number) + w;
+      }
+      other = before[other] as number;
     }
   }
   return round;

@@ -192,12 +192,12 @@ class Year {
 
 /** The last prints still have their pictures and the looks at them, some also a film. */
 async function keepPictures(quarn: Quarn, jobs: Job[]): Promise<void> {
-  let films = 2;
+  let films = 1;
   for (const job of jobs) {
     const { slice, percent, totalLayers } = job;
     if (!slice) continue;
     const size = { width: 320, height: 180 };
-    const pictures = await growing(quarn, slice, { count: 5, ...size, done: percent / 100 });
+    const pictures = await growing(quarn, slice, { count: 4, ...size, done: percent / 100 });
     const hashes = await Promise.all(
       pictures.map((pixels) => quarn.blobs.put(png(size.width, size.height, pixels))),
     );
@@ -344,6 +344,6 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
     .filter(({ startedAt, slice }) => startedAt && slice)
     .sort((a, b) => Number(b.startedAt - a.startedAt));
   const failed = recent.find(({ state }) => state === JobState.FAILED);
-  const ended = recent.filter(({ endedAt }) => endedAt).slice(0, 3);
+  const ended = recent.filter(({ endedAt }) => endedAt).slice(0, 2);
   await keepPictures(quarn, failed ? [failed, ...ended] : ended);
 }
