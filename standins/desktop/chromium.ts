@@ -26,7 +26,7 @@ export interface Chromium {
   system: CDPSession;
   /** Makes a window of its own in that profile. */
   newPage(): Promise<Page>;
-  /** The DevTools address, for programs that drive the pages. */
+  /** The DevTools address, for programs that drive the pages; empty while a person does. */
   address: string;
 }
 
@@ -36,13 +36,22 @@ export const running = new Promise<Chromium>((resolve) => {
   settle = resolve;
 });
 
+async function addressIn(portFile: string): Promise<string> {
+  for (;;) {
+    const written = existsSync(portFile) ? readFileSync(portFile, "utf8") : "";
+    // The second line tells that the first is whole.
+    if (written.includes("\n")) return `http://127.0.0.1:${written.split("\n", 1)[0]}`;
+    await new Promise((done) => setTimeout(done, 5));
+  }
+}
+
 /** What an empty window shows before its page is loaded. */
 const EMPTY = "--app=data:text/html,<title>quarn</title>";
 
 export async function startChromium(
   program: string,
   folder: string,
-  headless: boolean,
+  { drive, headless }: { drive: boolean; headless: boolean },
   switches: string[],
 ): Promise<Chromium> {
   mkdirSync(folder, { recursive: true });
@@ -63,18 +72,17 @@ export async function startChromium(
     handleSIGHUP: false,
     ignoreDefaultArgs: headless ? [] : ["about:blank", "--enable-automation"],
     args: [
-      "--remote-debugging-port=0",
+      ...(drive || headless ? ["--remote-debugging-port=0"] : []),
       "--allow-file-access-from-files",
-      "--host-resolver-rules=MAP *.localhost 127.0.0.1",
-      ...(headless ? [] : [EMPTY, ...(root ? ["--test-type"] : [])]),
+      ...(headless
+        ? ["--host-resolver-rules=MAP *.localhost 127.0.0.1"]
+        : [EMPTY, ...(root ? ["--test-type"] : [])]),
       ...switches,
     ],
   });
   const browser = profile.browser();
   if (!browser) throw new Error("Chromium gave no way to drive it.");
-  const written = () => existsSync(portFile) && readFileSync(portFile, "utf8").includes("\n");
-  while (!written()) await new Promise((done) => setTimeout(done, 5));
-  const port = readFileSync(portFile, "utf8").split("\n", 1)[0];
+  const address = drive || headless ? await addressIn(portFile) : "";
   const system = await browser.newBrowserCDPSession();
 
   const spare = headless ? [] : profile.pages();
@@ -83,7 +91,11 @@ export async function startChromium(
       await system.send("Target.createTarget", { url: "about:blank", newWindow: true });
     } else {
       // Only this way Chromium opens windows without tabs and an address.
-      const args = [`--user-data-dir=${folder}`, EMPTY, ...(root ? ["--no-sandbox"] : [])];
+      const args = [
+        `--user-data-dir=${folder}`,
+        EMPTY,
+        ...(root ? ["--no-sandbox", "--test-type"] : []),
+      ];
       spawn(program, args, { stdio: "ignore" });
     }
   };
@@ -99,7 +111,7 @@ export async function startChromium(
     making = made.catch(() => {});
     return made;
   };
-  const started = { profile, system, newPage, address: `http://127.0.0.1:${port}` };
+  const started = { profile, system, newPage, address };
   settle(started);
   return started;
 }

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import type { HandlerDetails, WebPreferences, WindowOpenHandlerResponse } from "electron";
-import type { CDPSession, Page } from "playwright-core";
+import type { CDPSession, Dialog, Page } from "playwright-core";
 import { decode, encode } from "./clone";
 import { desk, surroundings } from "./desk";
 import {
@@ -35,6 +35,9 @@ const PARCEL = 256 * 1024;
 
 /** The global name by which a window reaches its page. */
 const NAME = `desktop${Math.random().toString(36).slice(2)}`;
+
+/** Where the pointer last was, as a page's own words for it. */
+export const POINTER = `globalThis.${NAME}.pointer`;
 
 /** The address that answers what pages fetch of the registered schemes. */
 export const pages = { loopback: "" };
@@ -74,6 +77,9 @@ export class WebContents extends Emitter {
   private openHandler: OpenHandler | undefined;
   /** A mouse's side button, which is the window's to tell. */
   onCommand: (command: string) => void = () => {};
+  /** On a screen the person gives and takes the focus, and closes windows. */
+  onFocus: (has: boolean) => void = () => {};
+  onClose: () => void = () => {};
 
   constructor(preferences: WebPreferences) {
     super("webContents", EVENTS);
@@ -105,11 +111,14 @@ export class WebContents extends Emitter {
     const cdp = await page.context().newCDPSession(page);
     page.on("popup", (popup) => popup.close().catch(() => {}));
     page.on("close", () => this.destroyed());
+    page.on("dialog", (dialog) => this.dialog(dialog));
     page.on("crash", () =>
       this.emit("render-process-gone", {}, { reason: "crashed", exitCode: 1 }),
     );
     page.on("pageerror", (error) => console.error(`${this.url}:`, error));
     page.on("console", (message) => {
+      // Chromium says so for each window that closes before anybody has touched it.
+      if (message.text().includes("'beforeunload'")) return;
       if (message.type() === "error") console.error(`${this.url}: ${message.text()}`);
     });
     cdp.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
@@ -142,6 +151,7 @@ export class WebContents extends Emitter {
     });
     const facts: PageFacts = {
       name: NAME,
+      onScreen: !desk.headless,
       mac: surroundings.platform === "darwin",
       loopback: pages.loopback.replace("*", `w${this.id}-*`),
       schemes: fetchable(),
@@ -153,6 +163,8 @@ export class WebContents extends Emitter {
     await Promise.all([
       page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }),
       cdp.send("Page.enable"),
+      // Windows on a screen have their real focus.
+      cdp.send("Emulation.setFocusEmulationEnabled", { enabled: desk.headless }),
       cdp.send("Runtime.enable"),
       cdp.send("Runtime.addBinding", { name: `${NAME}Wire` }),
       cdp.send("Page.addScriptToEvaluateOnNewDocument", { source }),
@@ -230,6 +242,8 @@ export class WebContents extends Emitter {
       this.asksToOpen(message.url);
     } else if (message.kind === "shortcut") {
       pressed(message.keys);
+    } else if (message.kind === "focus") {
+      this.onFocus(message.has);
     } else if (message.kind === "title") {
       this.title = message.title;
       this.emit("page-title-updated", {}, message.title, true);
@@ -252,6 +266,17 @@ export class WebContents extends Emitter {
     });
     if (!result.objectId) return "";
     return (await cdp.send("DOM.getFileInfo", { objectId: result.objectId })).path;
+  }
+
+  /** A page on a screen asks before it goes, so that the shell can keep its window open. */
+  private async dialog(dialog: Dialog): Promise<void> {
+    if (dialog.type() !== "beforeunload") {
+      if (desk.headless) await dialog.dismiss();
+      return;
+    }
+    const leaves = this.sent || this.asked;
+    await (leaves ? dialog.accept() : dialog.dismiss()).catch(() => {});
+    if (!leaves) this.onClose();
   }
 
   private asksToOpen(url: string): void {
@@ -358,6 +383,10 @@ export class WebContents extends Emitter {
   }
 
   reload(): void {
+    this.sent = true;
+    this.once("did-finish-load", () => {
+      this.sent = false;
+    });
     this.opened.then(({ cdp }) => cdp.send("Page.reload")).catch(() => {});
   }
 

@@ -1,6 +1,6 @@
 import type { OpenDialogOptions, SaveDialogOptions } from "electron";
-import { nextAnswer } from "./answers";
 import { asked } from "./desk";
+import { askPath } from "./person";
 import { checkOptions, strict } from "./strict";
 
 const COMMON = ["title", "defaultPath", "buttonLabel", "filters", "properties", "message"];
@@ -13,7 +13,7 @@ export const dialog = strict("dialog", {
     const options = optionsOf<OpenDialogOptions | undefined>(given) ?? {};
     checkOptions("showOpenDialog", options, COMMON);
     asked("showOpenDialog", options);
-    const answer = await nextAnswer("open");
+    const answer = await askPath("open", options);
     const filePaths = (Array.isArray(answer) ? answer : [answer]).filter(Boolean).map(String);
     if (filePaths.length > 1 && !options.properties?.includes("multiSelections")) {
       throw new Error("Only one file can be chosen in this dialog.");
@@ -24,7 +24,8 @@ export const dialog = strict("dialog", {
     const options = optionsOf<SaveDialogOptions | undefined>(given) ?? {};
     checkOptions("showSaveDialog", options, [...COMMON, "nameFieldLabel", "showsTagField"]);
     asked("showSaveDialog", options);
-    const answer = await nextAnswer("save");
-    return { canceled: !answer, filePath: answer ? String(answer) : "" };
+    const answer = await askPath("save", options);
+    const filePath = String(answer ?? "");
+    return { canceled: !filePath, filePath };
   },
 });

@@ -15,6 +15,7 @@ export type PageMessage =
   | { kind: "shortcut"; keys: string }
   | { kind: "command"; command: string }
   | { kind: "title"; title: string }
+  | { kind: "focus"; has: boolean }
   | { kind: "files"; id: number; count: number };
 
 /** From the window to its page. */
@@ -30,6 +31,7 @@ export interface PageFacts {
   /** The global name, unknown to the page, by which window and page reach each other. */
   name: string;
   mac: boolean;
+  onScreen: boolean;
   /** The address that answers the schemes that a page may fetch, with `*` for a host of its own. */
   loopback: string;
   schemes: string[];
@@ -39,6 +41,8 @@ export interface PageFacts {
 export interface PageEnd {
   receive(message: WindowMessage): void;
   file(id: number, index: number): File | undefined;
+  /** Where a menu pops up. */
+  pointer: { x: number; y: number };
 }
 
 /**
@@ -169,6 +173,7 @@ export function inPage(
   let parcels = 0;
   let inOrder: Promise<unknown> = Promise.resolve();
   const end: PageEnd = {
+    pointer: { x: 0, y: 0 },
     file: (id, index) => held.get(id)?.files[index],
     receive(message) {
       if (message.kind === "parcel") {
@@ -230,11 +235,14 @@ export function inPage(
     window.addEventListener(
       type,
       (event) => {
-        if (event.isTrusted && event.target === window) event.stopImmediatePropagation();
+        if (!event.isTrusted || event.target !== window) return;
+        event.stopImmediatePropagation();
+        if (facts.onScreen) tell({ kind: "focus", has: type === "focus" });
       },
       true,
     );
   }
+  if (facts.onScreen) window.addEventListener("beforeunload", (event) => event.preventDefault());
   const { requestAnimationFrame: request, cancelAnimationFrame: cancel } = window;
   const frames = new Map<number, FrameRequestCallback>();
   let lastFrame = 0;
@@ -251,6 +259,12 @@ export function inPage(
     frames.clear();
     for (const run of now) request(run);
   };
+
+  const point = ({ clientX: x, clientY: y }: MouseEvent) => {
+    end.pointer = { x, y };
+  };
+  window.addEventListener("pointerdown", point, true);
+  window.addEventListener("contextmenu", point, true);
 
   const tellTitle = () => tell({ kind: "title", title: document.title });
   window.addEventListener("DOMContentLoaded", () => {

@@ -41,8 +41,8 @@ function loadShell(launch: string[]): void {
 
 async function main(): Promise<void> {
   const options = readOptions(process.argv.slice(2), root);
-  const { data, drive, headless, launch } = options;
-  Object.assign(desk, { root, data, drive, headless, dark: options.dark });
+  const { data, drive, headless, dark, launch } = options;
+  Object.assign(desk, { root, data, drive, headless, dark });
   surroundings.platform = options.platform;
 
   const later = ({ args, folder, data }: Launch) =>
@@ -78,6 +78,8 @@ async function main(): Promise<void> {
     });
   }
 
+  // As Electron does.
+  process.on("unhandledRejection", (reason) => console.error("Unhandled rejection:", reason));
   endWithUs();
   const secret = randomBytes(16).toString("hex");
   process.env.QUARN_SIMULATION_SECRET = secret;
@@ -89,7 +91,7 @@ async function main(): Promise<void> {
   const { profile, address } = await startChromium(
     program,
     join(data, "browser"),
-    headless,
+    options,
     app.switches,
   );
   profile.on("close", () => {

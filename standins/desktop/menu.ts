@@ -1,8 +1,8 @@
 import type { MenuItemConstructorOptions, PopupOptions } from "electron";
-import { nextAnswer } from "./answers";
 import { app } from "./app";
 import { followShortcuts } from "./contents";
 import { asked, surroundings } from "./desk";
+import { askMenu } from "./person";
 import { checkOptions, strict, unsupported } from "./strict";
 import { BrowserWindow } from "./window";
 
@@ -196,17 +196,18 @@ export class Menu {
     return rest.length ? item?.submenu?.find(rest.join("/")) : item;
   }
 
-  popup({ window, callback }: PopupOptions = {}): void {
-    asked(
-      "menu",
-      this.items.filter(({ visible }) => visible).map(({ label, enabled }) => ({ label, enabled })),
-    );
-    nextAnswer("menu").then((answer) => {
-      const item = typeof answer === "string" ? this.find(answer) : undefined;
+  popup({ window: given, callback }: PopupOptions = {}): void {
+    const window = given as unknown as BrowserWindow | undefined;
+    const lines = this.items
+      .filter(({ visible }) => visible)
+      .map(({ label, enabled, type }) => ({ label, enabled, separator: type === "separator" }));
+    asked("menu", lines);
+    askMenu(window, lines).then((answer) => {
+      const item = typeof answer === "string" && answer ? this.find(answer) : undefined;
       if (answer && !item) console.error(`The menu has no item "${answer}".`);
       // Some systems tell that the menu closed before they tell what was chosen.
       callback?.();
-      item?.click(window as unknown as BrowserWindow | undefined);
+      item?.click(window);
     });
   }
 }

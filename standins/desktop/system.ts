@@ -1,4 +1,6 @@
+import { dirname } from "node:path";
 import { asked, desk, surroundings } from "./desk";
+import { copyOnScreen, openOnScreen } from "./person";
 import { Emitter, strict, unsupported } from "./strict";
 
 class Theme extends Emitter {
@@ -26,6 +28,7 @@ let copied = "";
 export const clipboard = strict("clipboard", {
   async writeText(text: string): Promise<void> {
     copied = text;
+    copyOnScreen(text);
     asked("clipboard", text);
   },
   readText: async () => copied,
@@ -34,12 +37,15 @@ export const clipboard = strict("clipboard", {
 export const shell = strict("shell", {
   async openExternal(url: string): Promise<void> {
     asked("openExternal", url);
+    openOnScreen(url);
   },
   async openPath(path: string): Promise<string> {
     asked("openPath", path);
+    openOnScreen(path);
     return "";
   },
   showItemInFolder(path: string): void {
     asked("showItemInFolder", path);
+    openOnScreen(dirname(path));
   },
 });

@@ -1,5 +1,6 @@
 import type { BrowserWindowConstructorOptions, Rectangle } from "electron";
 import { WebContents } from "./contents";
+import { appear, place } from "./on-screen";
 import { allowed, checkOptions, Emitter, unsupported } from "./strict";
 
 const EVENTS = [
@@ -120,8 +121,16 @@ export class BrowserWindow extends Emitter {
       if (allowed(this, "page-title-updated", {}, title, set)) this.title = title;
     });
     this.webContents.onCommand = (command) => this.emit("app-command", {}, command);
+    this.webContents.onFocus = (has) => {
+      if (!has) return this.blur();
+      // On a screen the person may bring back a window that was made small.
+      this.stands(true, false, this.minimized ? "restore" : "show");
+      this.focus();
+    };
+    this.webContents.onClose = () => this.close();
     windows.add(this);
     this.place();
+    this.appear();
     if (this.shown) giveFocus(this);
   }
 
@@ -143,10 +152,12 @@ export class BrowserWindow extends Emitter {
   }
 
   private place(): void {
-    const { width, height } = this.bounds;
-    this.webContents.opened
-      .then(({ page }) => page.setViewportSize({ width, height }))
-      .catch(() => {});
+    this.webContents.opened.then((opened) => place(opened, this.bounds)).catch(() => {});
+  }
+
+  private appear(): void {
+    const visible = this.shown && !this.minimized;
+    this.webContents.opened.then((opened) => appear(opened, visible)).catch(() => {});
   }
 
   private ended(): void {
@@ -173,6 +184,7 @@ export class BrowserWindow extends Emitter {
     this.shown = shown;
     this.minimized = minimized;
     this.webContents.tellState({ visible: shown && !minimized });
+    this.appear();
     this.emit(event, {});
     if (focused === this && (!shown || minimized)) giveFocus(undefined);
   }
@@ -234,11 +246,11 @@ export class BrowserWindow extends Emitter {
     const before = this.bounds;
     this.bounds = this.within({ ...before, ...bounds });
     const { x, y, width, height } = this.bounds;
-    if (width !== before.width || height !== before.height) {
-      this.place();
-      this.emit("resize", {});
-    }
-    if (x !== before.x || y !== before.y) this.emit("move", {});
+    const resized = width !== before.width || height !== before.height;
+    const moved = x !== before.x || y !== before.y;
+    if (resized || moved) this.place();
+    if (resized) this.emit("resize", {});
+    if (moved) this.emit("move", {});
   }
   getSize = (): number[] => [this.bounds.width, this.bounds.height];
   setSize = (width: number, height: number): void => this.setBounds({ width, height });
