@@ -86,7 +86,11 @@ async function bringOnshape(quarn: Quarn, ref: OnshapeRef): Promise<BroughtPart>
         ref.partId,
         ref.configuration,
       );
-      if (known) return brought(library.revise(known.id, revision).entry);
+      if (known) {
+        const { entry } = library.revise(known.id, revision);
+        // It is followed from now on where it was taken this time.
+        return brought(quarn.entries.put({ ...entry, onshape: ref }));
+      }
       return brought(library.add({ name: ref.partName || part.name, onshape: ref }, revision));
     });
   });

@@ -16,6 +16,7 @@ import { filesOf } from "../queue/prints-kept";
 import { refusal } from "../refusals";
 import { allClients, heartbeat, register, requestUpdate, revoke } from "./clients";
 import { answer, expireOld, newestFirst, notify, see } from "./notifications";
+import { seedRest } from "./seed";
 import {
   allSettings,
   checkRegistry,
@@ -134,6 +135,7 @@ export const rest: Part = {
       getCloudAccount: noAccounts,
     })),
   ],
+  seed: seedRest,
   start(quarn) {
     storageOf(quarn).start();
     quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn));

@@ -31,6 +31,8 @@ const CHECK_MS = 1200;
 const KEY_START = "sk-or-";
 const LOOK_COST = 0.0011;
 
+const costOf = (looks: number) => Math.round(looks * LOOK_COST * 1e4) / 1e4;
+
 const settingsOf = (quarn: Quarn) => quarn.note<Settings>("settings", USUAL);
 
 function change(quarn: Quarn, next: Partial<Settings>): void {
@@ -62,8 +64,8 @@ export function allSettings(quarn: Quarn, looks: { month: number; total: number 
       keyFrom: keys.vision ? "app" : "",
       keyProblem: wrong ? "OpenRouter does not know it" : "",
       looksMonth: looks.month,
-      spentMonth: looks.month * LOOK_COST,
-      spentTotal: looks.total * LOOK_COST,
+      spentMonth: costOf(looks.month),
+      spentTotal: costOf(looks.total),
     },
     onshape,
     registry: {

@@ -2,10 +2,12 @@ import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import {
   type Job,
   JobState,
+  type PrinterEvent,
   type PrinterStats,
   PrinterStatsSchema,
   type TimeSplitSchema,
 } from "../../../protocol";
+import { linesBefore } from "../printers/log";
 import type { Quarn } from "../quarn";
 import { Zone } from "./days";
 
@@ -50,12 +52,13 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
   const days = zone.days(period.from, Math.max(period.from, end - 1));
   const printers = quarn.printers.list().map(({ id, name, wifiDbm }) => {
     const jobs = byPrinter.get(id) ?? [];
-    return statsOf({ id, name, wifiDbm }, jobs, period, days, zone);
+    return statsOf(quarn, { id, name, wifiDbm }, jobs, period, days, zone);
   });
   return { printers, dayStarts: days.map(BigInt) };
 }
 
 function statsOf(
+  quarn: Quarn,
   { id, name, wifiDbm }: { id: string; name: string; wifiDbm: number },
   all: Job[],
   period: Span,
@@ -81,16 +84,22 @@ function statsOf(
     from: Math.max(day, period.from),
     to: Math.max(day, Math.min(days[i + 1] ?? period.to, period.to)),
   }));
+  const lines = linesBefore(quarn, { printerId: id, kinds: TOLD, limit: 1e6, before: 0n }).events;
   const printing = byDay(jobs.map(spanOf), spans);
   const waiting = byDay(waits, spans);
+  const offline = byDay(stretches(lines, /^went offline/, period.to), spans);
+  const paused = byDay(stretches(lines, /^paused/, period.to), spans);
   const timeByDay = spans.map((day, i): Split => {
     const unrecorded = shared(day, { from: 0, to: known });
-    const busy = (printing[i] ?? 0) + (waiting[i] ?? 0);
+    const rest = day.to - day.from - unrecorded - (printing[i] ?? 0) - (waiting[i] ?? 0);
+    const off = Math.max(0, Math.min(rest, offline[i] ?? 0));
+    const held = Math.min(printing[i] ?? 0, paused[i] ?? 0);
     return {
-      ...nothing(),
-      printingMs: BigInt(printing[i] ?? 0),
+      printingMs: BigInt((printing[i] ?? 0) - held),
+      pausedMs: BigInt(held),
       waitingMs: BigInt(waiting[i] ?? 0),
-      readyMs: BigInt(Math.max(0, day.to - day.from - unrecorded - busy)),
+      readyMs: BigInt(Math.max(0, rest - off)),
+      offlineMs: BigInt(off),
       unrecordedMs: BigInt(unrecorded),
     };
   });
@@ -157,6 +166,16 @@ function byDay(spans: readonly Span[], days: readonly Span[]): number[] {
 }
 
 const shares = (at: number, { from, to }: Span) => at >= from && at < to;
+
+/** What the printer's log tells of its state. */
+const TOLD = ["online", "offline", "state"];
+
+/** From each such line of the log, newest first, to the next. */
+function stretches(lines: readonly Pick<PrinterEvent, "at" | "text">[], text: RegExp, end: number) {
+  return lines.flatMap((line, i): Span[] =>
+    text.test(line.text) ? [{ from: Number(line.at), to: Number(lines[i - 1]?.at ?? end) }] : [],
+  );
+}
 
 function filamentOf(jobs: readonly Job[]) {
   const uses = new Map<string, { material: string; color: string; grams: number }>();
