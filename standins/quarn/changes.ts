@@ -73,6 +73,10 @@ export class Changes {
     for (const printer of printers) stream.add(printerEvent(printer));
     stream.add(changeEvent(Topic.UNSPECIFIED));
     const wake = () => stream.wake();
+    const signs = setInterval(() => {
+      stream.add(changeEvent(Topic.UNSPECIFIED));
+      wake();
+    }, SIGN_OF_LIFE_MS);
     signal.addEventListener("abort", wake);
     this.#streams.add(stream);
     try {
@@ -83,18 +87,11 @@ export class Changes {
           if (signal.aborted) return;
         }
         await new Promise<void>((resolve) => {
-          const sign = setTimeout(() => {
-            stream.add(changeEvent(Topic.UNSPECIFIED));
-            resolve();
-          }, SIGN_OF_LIFE_MS);
-          stream.wake = () => {
-            clearTimeout(sign);
-            resolve();
-          };
+          stream.wake = resolve;
         });
       }
     } finally {
-      stream.wake();
+      clearInterval(signs);
       signal.removeEventListener("abort", wake);
       this.#streams.delete(stream);
     }

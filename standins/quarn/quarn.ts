@@ -142,9 +142,12 @@ export class Quarn {
     return note.value;
   }
 
+  /** While all records are replaced, nothing goes on by itself. */
+  isResting = false;
+
   /** Runs `work` again and again until the program ends. */
   every(ms: number, work: () => void): void {
-    const timer = setInterval(work, ms);
+    const timer = setInterval(() => this.isResting || work(), ms);
     this.atEnd(() => clearInterval(timer));
   }
 

@@ -12,9 +12,14 @@ export const isSown = (quarn: Quarn) => seedOf(quarn).value !== "";
 
 /** Puts what `seed` begins with in the place of everything there is. */
 export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
-  seedOf(quarn).value = "";
-  quarn.clear();
-  for (const part of PARTS) await part.seed?.(quarn, seed);
-  seedOf(quarn).value = seed;
-  quarn.records.tidy();
+  quarn.isResting = true;
+  try {
+    seedOf(quarn).value = "";
+    quarn.clear();
+    for (const part of PARTS) await part.seed?.(quarn, seed);
+    seedOf(quarn).value = seed;
+    quarn.records.tidy();
+  } finally {
+    quarn.isResting = false;
+  }
 }

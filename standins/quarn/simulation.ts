@@ -118,10 +118,6 @@ export function simulationOf(
       if (state === "cut") cutStreams();
       return undefined;
     },
-    speed: (speed: number) => {
-      quarn.clock.speed = speed;
-      return undefined;
-    },
     seed: async (seed: unknown) => {
       if (!isSeed(seed)) throw invalid(`there is no seed "${seed}"`);
       await sow(quarn, seed);

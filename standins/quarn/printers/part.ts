@@ -9,7 +9,7 @@ import { importKinds, loadPlates, putKind, setChanger } from "./changers";
 import { report } from "./faults";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
-import { asShown, commanded, control, follow, plateMark } from "./prints";
+import { asShown, commanded, control, follow, plateMark, setSpeed } from "./prints";
 import { seedPrinters } from "./seed";
 import { trayName, trayWith, withTray } from "./trays";
 
@@ -101,10 +101,13 @@ export const printers: Part = {
         return { printer: quarn.change(() => checkControl(quarn, printerId)) };
       },
 
-      renamePrinter: ({ printerId, name }) => {
+      renamePrinter: ({ printerId, name }, context) => {
         const printer = found(quarn.printers.get(printerId), "the printer");
         if (!name.trim()) throw invalid("a printer has a name");
+        if (printer.name === name.trim()) return {};
         quarn.printers.put({ ...printer, name: name.trim() });
+        const by = callerOf(quarn, context);
+        note(quarn, { printerId, kind: "command", text: `renamed to ${name.trim()}`, by });
         return {};
       },
 
@@ -264,6 +267,11 @@ export const printers: Part = {
   },
 
   controls: (quarn) => ({
+    speed: (speed: number) => {
+      if (!(speed > 0)) throw invalid("a speed is more than 0");
+      setSpeed(quarn, speed);
+      return undefined;
+    },
     printer: (id: string, { set = {} }: { set?: Record<string, unknown> }) => {
       quarn.change(() => setPrinter(quarn, id, set));
       return undefined;

@@ -61,6 +61,17 @@ export function asShown(run: Run, { status, current }: Printer): Run {
   return { ...run, paused, done: same ? run.done : done };
 }
 
+/** From now on work is done at another speed; what is done stays done. */
+export function setSpeed(quarn: Quarn, speed: number): void {
+  const { clock, machines } = quarn;
+  quarn.change(() => {
+    for (const machine of machines.list())
+      if (machine.run)
+        machines.put({ ...machine, run: atWork(machine.run, clock.now(), clock.speed) });
+  });
+  clock.speed = speed;
+}
+
 /** Seconds until the print is over. */
 export const secondsLeft = (run: Run) => Math.max(0, endOf(run, "printing") - run.done);
 

@@ -49,6 +49,18 @@ const holds =
   (tray: Tray) =>
     tray.material === material && (!color || sameColor(tray.color, color));
 
+/** A slice in the colours that the printer holds, where any colour would do. */
+export function inItsColors(slice: SliceSummary, { trays }: Printer): SliceSummary {
+  const filaments = slice.filaments.map((filament) => {
+    const tray = trays.find(holds(filament));
+    return filament.color || filament.unused || !tray
+      ? filament
+      : { ...filament, color: tray.color };
+  });
+  const main = filaments.find(({ unused }) => !unused);
+  return { ...slice, filaments, color: slice.color || (main?.color ?? "") };
+}
+
 export type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */

@@ -1,7 +1,7 @@
 import { type Bed, type Job, JobState, type Printer } from "../../../protocol";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { isSliced, summaryFor } from "./fit";
+import { inItsColors, isSliced, summaryFor } from "./fit";
 import { queued } from "./order";
 import { filesOf } from "./prints-kept";
 import { chosenFor, takers } from "./standing";
@@ -17,7 +17,8 @@ const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
 
 /** Sends a print to a printer. */
 export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
-  const slice = summaryFor(bed, printer.model) ?? bed.summary;
+  const sliced = summaryFor(bed, printer.model) ?? bed.summary;
+  const slice = sliced && inItsColors(sliced, printer);
   const machine = quarn.machines.get(printer.id);
   if (!slice || !machine) return;
   quarn.change(() => {
