@@ -80,6 +80,15 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     grpcWeb: false,
   });
 
+  async function drive(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const told = await readJson(request)
+      .then(simulation)
+      .then((answer) => ({ status: 200, answer }))
+      .catch((error: Error) => ({ status: 400, answer: { error: error.message } }));
+    response.writeHead(told.status, { "Content-Type": "application/json" });
+    response.end(JSON.stringify(told.answer));
+  }
+
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(request.url ?? "/", "http://quarn");
     const call = /^\/quarn\.v1\.(\w+)\/(\w+)$/.exec(url.pathname);
@@ -103,9 +112,7 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     if (url.pathname.startsWith("/blobs/")) return blob(quarn, request, response, url);
     if (url.pathname.startsWith("/camera/")) return camera(quarn, response, url);
     if (url.pathname === "/simulation" && request.method === "POST") {
-      const told = JSON.stringify(await simulation(await readJson(request)));
-      response.writeHead(200, { "Content-Type": "application/json" }).end(told);
-      return;
+      return drive(request, response);
     }
     answer(response, 404);
   }
