@@ -6,6 +6,9 @@ import { clock, surroundings } from "./surroundings";
 let loaded: Promise<void> = Promise.resolve();
 let closedAt = clock.now();
 
+/** Settles once the window's page has loaded and was told its route. */
+export const windowLoaded = () => loaded;
+
 /** How long the main window has been out of sight, in milliseconds. */
 export const windowClosedFor = () =>
   pageWindow("window")?.isVisible() ? 0 : clock.now() - closedAt;

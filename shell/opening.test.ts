@@ -50,8 +50,8 @@ test("a page that starts anew gets its files and its route again", async () => {
   expect(takeOpened()).toEqual([]);
   reloaded.finish();
   expect(told.mock.calls).toEqual([
-    ["window", "opened"],
     ["window", "navigate", "/queue"],
+    ["window", "opened"],
   ]);
   expect(takeOpened()).toEqual(["/a.stl"]);
 });

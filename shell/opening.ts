@@ -80,7 +80,8 @@ export function reloadWithGiven() {
     const { route, files } = given ?? { files: [] };
     given = undefined;
     opened.unshift(...files);
-    if (files.length > 0) tell("window", "opened");
+    // A route brings the page's own places to the front, and the files come in front of those.
     if (route) tell("window", "navigate", route);
+    if (files.length > 0) tell("window", "opened");
   });
 }

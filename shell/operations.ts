@@ -13,6 +13,7 @@ import { engine, timing } from "./engine";
 import { checkExtension, extensionFolder, extensionState } from "./extension";
 import { facts } from "./facts";
 import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
+import { windowLoaded } from "./main-window";
 import { join, signIn, signOut, useThisComputer } from "./mode";
 import { notify } from "./notify";
 import { onboarding, setOnboarding } from "./onboarding";
@@ -50,7 +51,10 @@ export function serveOperations() {
       sendPart: (path) => addPart(String(path)),
       sendFile: (path) => sendFile(String(path)),
       renderScad: (path) => renderScad(String(path)),
-      takeOpened,
+      async takeOpened() {
+        await windowLoaded();
+        return takeOpened();
+      },
       saveFile: (name, content) => saveFile(String(name), String(content)),
       saveBlob(sha256, name) {
         return saveBlob(this, String(sha256), String(name));

@@ -105,7 +105,8 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       if (!answer.ok) throw new Error(`${JSON.stringify(action)}: ${answer.status} ${text}`);
       return text ? JSON.parse(text) : undefined;
     };
-    const browser = await chromium.connectOverCDP(at.browser);
+    // The driver's own defaults would put a light theme over the desktop's.
+    const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
     return {
       data,
       server: at.server,

@@ -96,7 +96,8 @@ export function shouldStart(
   printers: { known: boolean; count: number },
 ): boolean {
   if (!onboarding.loaded || onboarding.current || account) return false;
-  if (!configured) return true;
+  // A hosting computer is not configured until its server has started, and its page starts anew then.
+  if (!configured) return !hosting;
   return hosting && printers.known && printers.count === 0;
 }
 

@@ -148,7 +148,8 @@ test("it opens by itself only for a new user", async () => {
     shouldStart(facts, { known: true, count: 1 }),
     shouldStart({ ...facts, hosting: false }, none),
     shouldStart({ ...fresh, account: true }, none),
-  ]).toEqual([true, true, false, false, false, false]);
+    shouldStart({ ...fresh, hosting: true }, none),
+  ]).toEqual([true, true, false, false, false, false, false]);
   onboarding.take(paused);
   expect(shouldStart(fresh, none)).toBe(false);
   expect([stepsFor("win32")[2], stepsFor("linux").length]).toEqual(["network", 7]);

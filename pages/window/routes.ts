@@ -2,6 +2,9 @@ import type { Component } from "svelte";
 import Design from "./Design.svelte";
 import Later from "./Later.svelte";
 
+/** The page of one bed, which the window keeps once it is built. */
+export { default as BedPage } from "./LaterBed.svelte";
+
 /** A page's component and what it is given. */
 export interface Page {
   component: Component<Record<string, unknown>>;
@@ -16,22 +19,23 @@ function page<Props extends object>(component: Component<Props>, props: Props): 
 const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string) => Page> = {
   printers: (_, id) =>
     id
-      ? page(Later, { title: "Printer", holds: "What this printer does, and its controls", id })
-      : page(Later, { title: "Printers", holds: "Every printer, and what it does now" }),
+      ? page(Later, { title: "Printer", holds: "What this printer does and takes", id })
+      : page(Later, { title: "Printers", holds: "Your printers and what they do" }),
   queue: () => page(Later, { title: "Queue", holds: "The prints that wait for a printer" }),
   library: (_, tab, part) => {
-    if (tab !== "parts") return page(Later, { title: "Beds", holds: "Every bed and its folder" });
+    if (tab !== "parts")
+      return page(Later, { title: "Beds", holds: "Your beds and their folders" });
     return part
-      ? page(Later, { title: "Part", holds: "A part of the library, with its versions", id: part })
-      : page(Later, { title: "Parts", holds: "The parts that go on beds" });
+      ? page(Later, { title: "Part", holds: "This part and its versions", id: part })
+      : page(Later, { title: "Parts", holds: "The parts you put on beds" });
   },
-  history: () => page(Later, { title: "History", holds: "Every print that has ended" }),
-  job: (_, id) => page(Later, { title: "Print", holds: "How this print went", id }),
-  uid: (_, id) => page(Later, { title: "Copy", holds: "The print this copy came from", id }),
+  history: () => page(Later, { title: "History", holds: "The prints that have ended" }),
+  job: (_, id) => page(Later, { title: "Print", holds: "This print and how it went", id }),
+  uid: (_, id) => page(Later, { title: "Copy", holds: "This copy and its print", id }),
   settings: (_, tab) =>
     tab === "printer-setup"
-      ? page(Later, { title: "Set up a printer", holds: "How a printer is made ready", id: tab })
-      : page(Later, { title: "Settings", holds: "What can be set for quarn and this computer" }),
+      ? page(Later, { title: "Set up a printer", holds: "How to get a printer ready", id: tab })
+      : page(Later, { title: "Settings", holds: "The settings of quarn and this computer" }),
   design: () => page(Design, {}),
 };
 

@@ -1,0 +1,25 @@
+import { live } from "../data/live.svelte";
+import { partOf } from "../view3d/part-mesh";
+
+/** The most meshes read ahead for one bed. */
+const MOST = 32;
+
+/** Reads the parts of each bed the pointer comes over, so that it opens with them. */
+export function watchBeds(page: Document): () => void {
+  let last = "";
+  const over = ({ target }: Event) => {
+    const marked = (target as Element).closest?.<HTMLElement>("[data-bed]");
+    const id = marked?.dataset.bed;
+    if (!id || id === last) return;
+    last = id;
+    warmBed(id);
+  };
+  page.addEventListener("pointerover", over);
+  return () => page.removeEventListener("pointerover", over);
+}
+
+async function warmBed(id: string): Promise<void> {
+  const items = live.bed(id)?.items ?? [];
+  const hashes = new Set(items.map(({ previewSha256 }) => previewSha256).filter(Boolean));
+  for (const hash of [...hashes].slice(0, MOST)) await partOf(hash).catch(() => {});
+}

@@ -1,0 +1,25 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from "vitest";
+import { NotificationService } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { serve } from "../data/fake-server";
+import { attend } from "./attend";
+
+test("the server is told of somebody at the window, until nothing is touched for long", async () => {
+  vi.useFakeTimers();
+  const told = vi.fn(() => ({}));
+  serve((router) => router.rpc(NotificationService.method.attend, told));
+  const focused = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  const stop = attend();
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(told).toHaveBeenCalledTimes(4);
+  document.body.dispatchEvent(new Event("wheel", { bubbles: true }));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(told).toHaveBeenCalledTimes(5);
+  focused.mockReturnValue(false);
+  await vi.advanceTimersByTimeAsync(30_000);
+  focused.mockReturnValue(true);
+  stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).toHaveBeenCalledTimes(5);
+  vi.useRealTimers();
+});

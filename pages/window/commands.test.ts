@@ -1,0 +1,80 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from "vitest";
+import { finder } from "../data/finder.svelte";
+import { notifications } from "../data/notifications.svelte";
+import { onboarding } from "../data/onboarding.svelte";
+import { router } from "../data/router.svelte";
+import { obey, toggleSearch } from "./commands";
+import { HOME, opened } from "./opened/opened.svelte";
+import { undoable } from "./undo";
+
+const quarn = {
+  closeWindow: vi.fn(),
+  setOnboarding: vi.fn(),
+  sendFile: () => new Promise(() => {}),
+};
+
+beforeEach(() => {
+  vi.stubGlobal("quarn", quarn);
+  quarn.closeWindow.mockClear();
+  for (const { id } of opened.tabs) opened.close(id);
+});
+
+test("nothing changes behind a file that is in front", () => {
+  const shows: [string | (() => void), () => unknown][] = [
+    ["/queue", () => router.path === "/queue"],
+    ["/notifications", () => notifications.shown && router.path === "/queue"],
+    [":onboarding", () => onboarding.open],
+    [toggleSearch, () => finder.open],
+    [toggleSearch, () => finder.open],
+    [":back", () => router.path === "/queue"],
+  ];
+  for (const [command, done] of shows) {
+    opened.open(["/a.stl"]);
+    if (typeof command === "string") obey(command);
+    else command();
+    expect([opened.shown, done()], String(command)).toEqual([HOME, true]);
+  }
+  obey(":back");
+  expect(router.path).toBe("/printers");
+  opened.open(["/a.stl"]);
+  obey(":forward");
+  expect(router.path).toBe("/printers");
+  obey(":something");
+  expect(opened.shown).not.toBe(HOME);
+});
+
+test("closing takes the shown file first, then the window", () => {
+  opened.open(["/a.stl"]);
+  obey(":close-tab");
+  expect([opened.tabs.length, quarn.closeWindow.mock.calls.length]).toEqual([0, 0]);
+  obey(":close-tab");
+  expect(quarn.closeWindow).toHaveBeenCalledOnce();
+});
+
+test("undo reaches the page that registered last, unless something is typed", () => {
+  const undone: string[] = [];
+  const page = (name: string) =>
+    undoable(
+      () => undone.push(name),
+      () => undone.push(`${name} again`),
+    );
+  const leaveFirst = page("first");
+  const leaveSecond = page("second");
+  leaveFirst();
+  obey(":undo");
+  obey(":redo");
+  expect(undone).toEqual(["second", "second again"]);
+
+  document.execCommand = vi.fn();
+  document.body.innerHTML = '<input type="search"><input type="checkbox">';
+  const [text, box] = document.querySelectorAll("input");
+  text?.focus();
+  obey(":undo");
+  expect(document.execCommand).toHaveBeenCalledWith("undo");
+  box?.focus();
+  obey(":undo");
+  leaveSecond();
+  obey(":undo");
+  expect(undone).toHaveLength(3);
+});

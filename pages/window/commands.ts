@@ -1,0 +1,57 @@
+import { finder } from "../data/finder.svelte";
+import { notifications } from "../data/notifications.svelte";
+import { startOnboarding } from "../data/onboarding.svelte";
+import { router } from "../data/router.svelte";
+import { HOME, opened } from "./opened/opened.svelte";
+import { editRedo, editUndo } from "./undo";
+
+/** A file is in front of everything else; what would change there must be seen to change. */
+const atFile = () => opened.shown !== HOME;
+
+/** From a file, back leads to where one was before it. */
+export function back(): void {
+  if (atFile()) opened.show(HOME);
+  else router.back();
+}
+
+export function forward(): void {
+  if (!atFile()) router.forward();
+}
+
+export function toggleSearch(): void {
+  if (atFile()) {
+    opened.show(HOME);
+    finder.start();
+  } else finder.toggle();
+}
+
+function closeTab(): void {
+  if (atFile()) opened.close(opened.shown);
+  else window.quarn.closeWindow();
+}
+
+const COMMANDS: Record<string, () => void> = {
+  ":back": back,
+  ":forward": forward,
+  ":undo": editUndo,
+  ":redo": editRedo,
+  ":close-tab": closeTab,
+  ":onboarding": () => {
+    opened.show(HOME);
+    startOnboarding();
+  },
+  "/notifications": () => {
+    opened.show(HOME);
+    notifications.shown = true;
+  },
+};
+
+/** Does what the shell asks of the window: a command or a route. */
+export function obey(text: string): void {
+  const command = COMMANDS[text];
+  if (command) command();
+  else if (text.startsWith("/")) {
+    opened.show(HOME);
+    router.go(text);
+  }
+}

@@ -1,0 +1,38 @@
+import { create } from "@bufbuild/protobuf";
+import { NewPartSchema } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { track } from "../../data/analytics.svelte";
+import { live } from "../../data/live.svelte";
+import { beds } from "../../data/transport";
+import { editorFor } from "../../editor/editors";
+import type { Look } from "./opened.svelte";
+
+// What can be done with an opened file. Each gives the route on which its result is seen.
+
+export async function newBed(looks: Look[]): Promise<string> {
+  const { bed } = await beds.createBed({});
+  track("bed_made");
+  return addToBed(looks, bed?.id ?? "");
+}
+
+export async function addToBed(looks: Look[], bedId: string): Promise<string> {
+  const parts = looks.flatMap(({ file: { file } }) =>
+    file
+      ? {
+          part: create(NewPartSchema, { source: { case: "file", value: file }, copies: 1 }),
+          name: file.name,
+        }
+      : [],
+  );
+  const [only, ...others] = parts;
+  const name = only && others.length === 0 ? only.name : `${parts.length} files`;
+  await editorFor(bedId).add(parts, name);
+  await live.refreshBeds();
+  return `/bed/${bedId}`;
+}
+
+export async function importAsBeds({ file: { file } }: Look): Promise<string> {
+  const made = (await beds.importProject({ file })).beds;
+  track("project_imported", { plates: made.length });
+  await live.refreshBeds();
+  return made[0] ? `/bed/${made[0].id}` : "/library/beds";
+}

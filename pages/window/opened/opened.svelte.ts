@@ -1,0 +1,159 @@
+import { create } from "@bufbuild/protobuf";
+import { isScadFile, isZipFile } from "../../../bridge/file-names";
+import type { UploadResult } from "../../../bridge/records";
+import {
+  type FileRef,
+  FileRefSchema,
+  type OpenedFile,
+} from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { message } from "../../data/formats";
+import { library } from "../../data/transport";
+import { type PartMesh, partOf } from "../../view3d/part-mesh";
+
+/** The tab that holds everything but opened files. */
+export const HOME = "home";
+
+/** One of the 3D files found in an opened file. */
+export class Look {
+  readonly file: OpenedFile;
+  readonly name: string;
+  state = $state<"waiting" | "reading" | "ready" | "failed">("waiting");
+  part = $state.raw<PartMesh>();
+  /** Why it cannot be drawn. */
+  error = $state("");
+  /** Whether it goes on a bed, where there is a choice. */
+  ticked = $state(true);
+
+  constructor(file: OpenedFile) {
+    this.file = file;
+    this.name = file.inside || (file.file?.name ?? "");
+  }
+
+  /** Reads what is to be drawn, once. */
+  async preview(): Promise<void> {
+    if (this.state !== "waiting") return;
+    this.state = "reading";
+    try {
+      const { previewSha256 } = await library.previewFile({ file: this.file.file });
+      this.part = await partOf(previewSha256);
+      this.state = "ready";
+    } catch (error) {
+      this.error = message(error);
+      this.state = "failed";
+    }
+  }
+}
+
+let serial = 0;
+
+/** A file opened from outside, in its tab. */
+export class FileTab {
+  readonly id = `file-${++serial}`;
+  readonly path: string;
+  readonly name: string;
+  readonly zip: boolean;
+  readonly scad: boolean;
+  /** "missing": only OpenSCAD could read it, and this computer has none. */
+  phase = $state<"reading" | "ready" | "failed" | "missing">("reading");
+  error = $state("");
+  looks = $state.raw<Look[]>([]);
+  /** Which of the looks is in view. */
+  shown = $state(0);
+
+  constructor(path: string) {
+    this.path = path;
+    this.name = path.split(/[/\\]/).at(-1) ?? path;
+    this.zip = isZipFile(this.name);
+    this.scad = isScadFile(this.name);
+  }
+
+  get look(): Look | undefined {
+    return this.looks[this.shown];
+  }
+  get busy(): boolean {
+    return this.phase === "reading" || this.look?.state === "reading";
+  }
+  /** What goes on a bed. */
+  get chosen(): Look[] {
+    return this.zip ? this.looks.filter(({ ticked }) => ticked) : this.looks;
+  }
+
+  async load(): Promise<void> {
+    this.phase = "reading";
+    this.error = "";
+    try {
+      const file = await this.#send();
+      if (!file) {
+        this.phase = "missing";
+        return;
+      }
+      const { files } = await library.openFile({ file });
+      if (files.length === 0) throw new Error(nothingIn(this.name));
+      this.looks = files.map((found) => new Look(found));
+      this.shown = 0;
+      this.phase = "ready";
+      this.look?.preview();
+    } catch (error) {
+      this.error = message(error);
+      this.phase = "failed";
+    }
+  }
+
+  /** Nothing when it takes OpenSCAD, which is not here. */
+  async #send(): Promise<FileRef | undefined> {
+    if (!this.scad) return fileRef(await window.quarn.sendFile(this.path));
+    const { file, error } = await window.quarn.renderScad(this.path);
+    if (error) throw new Error(error);
+    return file && fileRef(file);
+  }
+
+  show(index: number): void {
+    if (!this.looks[index]) return;
+    this.shown = index;
+    this.look?.preview();
+  }
+
+  retry(look: Look): void {
+    look.state = "waiting";
+    look.preview();
+  }
+}
+
+const nothingIn = (name: string) =>
+  `There are no 3D files in ${name}. quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.`;
+
+const fileRef = ({ size, ...file }: UploadResult) =>
+  create(FileRefSchema, { ...file, size: BigInt(size) });
+
+/** The files opened from outside, each in a tab of the window. */
+export class Opened {
+  tabs = $state.raw<FileTab[]>([]);
+  /** The tab in front. */
+  shown = $state(HOME);
+
+  /** Opens each file in a tab, or finds the tab it has, and shows the last. */
+  open(paths: string[]): void {
+    for (const path of paths) {
+      let tab = this.tabs.find((other) => other.path === path);
+      if (!tab) {
+        tab = new FileTab(path);
+        this.tabs = [...this.tabs, tab];
+        tab.load();
+      }
+      this.shown = tab.id;
+    }
+  }
+
+  show(id: string): void {
+    this.shown = id;
+  }
+
+  close(id: string): void {
+    const place = this.tabs.findIndex((tab) => tab.id === id);
+    if (place < 0) return;
+    this.tabs = this.tabs.toSpliced(place, 1);
+    if (this.shown === id) this.shown = (this.tabs[place] ?? this.tabs.at(-1))?.id ?? HOME;
+  }
+}
+
+export const opened = new Opened();

@@ -1,0 +1,18 @@
+import { FileKind } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { plural, size } from "../../data/formats";
+import { kindName } from "../../data/names";
+import type { FileTab, Look } from "./opened.svelte";
+
+/** What kind of file it is. */
+export function kindOf({ file: { kind, plates } }: Look): string {
+  if (kind !== FileKind.PROJECT) return kindName(kind);
+  return plates > 1 ? `3MF, ${plural(plates, "plate")}` : "3MF";
+}
+
+/** The line under an opened file's name. */
+export function lineOf({ look, looks, phase, scad, zip }: FileTab): string {
+  if (zip && phase === "ready") return `${plural(looks.length, "3D file")} in the zip`;
+  if (!look) return "";
+  const { file } = look.file;
+  return [scad ? "OpenSCAD" : kindOf(look), file && size(file.size)].filter(Boolean).join(", ");
+}
