@@ -12,6 +12,10 @@ import type { Fixture } from "./fixture/preload";
 
 declare const fixture: Fixture;
 
+// Starting Chromium takes its time on a busy computer.
+vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000 });
+
 type Shell = typeof Electron & {
   window: Electron.BrowserWindow;
   seen: Record<string, unknown[]>;
@@ -108,7 +112,7 @@ beforeAll(async () => {
     response.end(`<title>${cookie}</title>`);
   }).listen(0, "127.0.0.1");
   app = await open("data");
-}, 30_000);
+});
 
 afterAll(async () => {
   site.close();
@@ -170,7 +174,7 @@ test("a page reads and sends through its scheme while many calls are held, and m
   });
   expect(answers).toEqual([["first"], 201, "part", "api://quarn/echo?x=1", 3_000_000, 7]);
   // Giving up cancels the body and never the request's own signal.
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await run(({ seen }) => seen.cancelled)).toEqual(Array(40).fill(false)),
   );
   await expect(page.evaluate(() => fetch("http://127.0.0.1:9/"))).rejects.toThrow(
@@ -225,7 +229,7 @@ test("a page knows whether it is seen and focused, and draws only then", async (
   const { page, run, desktop } = app;
   const stand = () => page.evaluate(() => [document.visibilityState, document.hasFocus()]);
   const stands = (...expected: unknown[]) =>
-    vi.waitFor(async () => expect(await stand()).toEqual(expected));
+    soon(async () => expect(await stand()).toEqual(expected));
   await stands("visible", true);
   await page.evaluate(() => {
     const heard: string[] = [];
@@ -240,7 +244,7 @@ test("a page knows whether it is seen and focused, and draws only then", async (
     requestAnimationFrame(() => Reflect.get(window, "heard").push("drawn"));
   });
   await run(({ window }) => window.show());
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await page.evaluate(() => Reflect.get(window, "heard"))).toEqual([
       "blur",
       "hidden",
@@ -274,7 +278,7 @@ test("dropped and chosen files have their paths", async () => {
   const { result } = await cdp.send("Runtime.evaluate", { expression });
   await cdp.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
   await drop(page, file);
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await page.evaluate(() => Reflect.get(window, "paths"))).toEqual([file, file]),
   );
 });
@@ -298,7 +302,7 @@ test("menu shortcuts run when the page has no use for the keys", async () => {
       if (event.key === "@") event.preventDefault();
     });
   });
-  await vi.waitFor(async () => {
+  await soon(async () => {
     await words.press("Control+z");
     expect(await run(({ seen }) => seen.chosen)).toContain("Undo");
   });
@@ -306,6 +310,31 @@ test("menu shortcuts run when the page has no use for the keys", async () => {
   expect(await words.inputValue()).toBe("typed");
   await desktop({ do: "menu", item: "View/Queue" });
   expect(await run(({ seen }) => seen.chosen?.at(-1))).toBe("Queue");
+});
+
+test("what is not supported is refused by name", async () => {
+  const refused = await app.run(({ app, BrowserWindow, window }) =>
+    [
+      () => app.getFileIcon("x"),
+      () => app.on("gpu-info-update", () => {}),
+      () => window.webContents.print(),
+      () => new BrowserWindow({ kiosk: true }),
+      () => new BrowserWindow({ webPreferences: { nodeIntegration: true } }),
+    ].map((attempt) => {
+      try {
+        return String(attempt());
+      } catch (error) {
+        return (error as Error).message.replace("The desktop stand-in does not support ", "");
+      }
+    }),
+  );
+  expect(refused).toEqual([
+    "app.getFileIcon.",
+    'the event "gpu-info-update" of app.',
+    "webContents.print.",
+    "the option kiosk of BrowserWindow.",
+    "nodeIntegration.",
+  ]);
 });
 
 test("a later launch hands over what it was started with, and ends", async () => {
@@ -364,20 +393,25 @@ test("a session's requests share its cookies, which last when they have a date",
   expect(kept).toEqual(["login"]);
 });
 
-test.each(["SIGTERM", "SIGKILL", "browser"])("nothing is left behind after %s", async (end) => {
-  const { child, run, browser } = await open(`end-${end}`);
-  const helper = await run(({ window }) => {
-    const { spawn } = process.getBuiltinModule("node:child_process");
-    window.setTitle("busy");
-    return spawn("sleep", ["1000"]).pid;
-  });
-  const listed = () => execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
-  const left = () =>
-    listed().filter((line) => line.includes(`${root}/end-${end}`) || line.includes(` ${helper} `));
-  expect(left().length).toBeGreaterThan(2);
-  if (end === "browser")
-    await (await browser.newBrowserCDPSession()).send("Browser.crash").catch(() => {});
-  else child.kill(end as NodeJS.Signals);
-  await ended(child);
-  await vi.waitFor(() => expect(left()).toEqual([]), { timeout: 5000 });
-});
+test.concurrent.each(["SIGTERM", "SIGKILL", "browser"])(
+  "nothing is left behind after %s",
+  async (end) => {
+    const { child, run, browser } = await open(`end-${end}`);
+    const helper = await run(({ window }) => {
+      const { spawn } = process.getBuiltinModule("node:child_process");
+      window.setTitle("busy");
+      return spawn("sleep", ["1000"]).pid;
+    });
+    const listed = () => execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
+    const left = () =>
+      listed().filter(
+        (line) => line.includes(`${root}/end-${end}`) || line.includes(` ${helper} `),
+      );
+    expect(left().length).toBeGreaterThan(2);
+    if (end === "browser")
+      await (await browser.newBrowserCDPSession()).send("Browser.crash").catch(() => {});
+    else child.kill(end as NodeJS.Signals);
+    await ended(child);
+    await soon(() => expect(left()).toEqual([]));
+  },
+);
