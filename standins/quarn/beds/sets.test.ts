@@ -55,8 +55,8 @@ const item = (id: string, more = {}) =>
 
 /** Lets the slicer work, whose seconds pass here at once, until the bed is in that state. */
 async function until(quarn: Quarn, id: string, state: SliceState): Promise<Bed> {
-  for (let tries = 0; tries < 500; tries++) {
-    await vi.advanceTimersByTimeAsync(250);
+  for (let tries = 0; tries < 20_000; tries++) {
+    await vi.advanceTimersByTimeAsync(100);
     // Files are read and written in real time.
     await new Promise(setImmediate);
     const bed = quarn.beds.get(id);

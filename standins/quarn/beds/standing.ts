@@ -34,9 +34,16 @@ export function followPrints(quarn: Quarn): void {
       if (!same) quarn.beds.put({ ...bed, ...now } as Bed);
     }
   };
+  /** Changes whenever a print comes, goes or enters another state, not as it moves on. */
+  const printsNow = () =>
+    quarn.jobs.list().reduce((hash, { state }) => (Math.imul(hash, 31) + state) | 0, 17);
+  let known = printsNow();
   quarn.change(bringUpToDate);
   quarn.records.follow((touched) => {
-    if (touched.has("jobs") || touched.has("beds")) bringUpToDate();
+    const now = touched.has("jobs") ? printsNow() : known;
+    if (now === known && !touched.has("beds")) return;
+    known = now;
+    bringUpToDate();
   });
 }
 

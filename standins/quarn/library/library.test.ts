@@ -1,0 +1,106 @@
+import { create } from "@bufbuild/protobuf";
+import { ConnectError } from "@connectrpc/connect";
+import { expect, test } from "vitest";
+import {
+  BedSchema,
+  BedService,
+  type FileRef,
+  FileRefSchema,
+  LibraryService,
+  NewPartSchema,
+  type OnshapeRef,
+  OnshapeRefSchema,
+} from "../../../protocol";
+import { polygon, raised } from "../mesh/shapes";
+import { writeStl } from "../mesh/stl";
+import { DOCUMENTS, idOf } from "../onshape/documents";
+import { testQuarn } from "../test-quarn";
+
+async function start() {
+  const { quarn, client } = await testQuarn();
+  quarn.clock.speed = 1e6;
+  const library = client(LibraryService);
+  const send = async (name: string, bytes: Uint8Array, path = `/parts/${name}`) =>
+    create(FileRefSchema, { name, sha256: await quarn.blobs.put(bytes), path, device: "desk" });
+  const bring = async (value: FileRef | OnshapeRef) => {
+    const source =
+      value.$typeName === "quarn.v1.FileRef"
+        ? ({ case: "file", value } as const)
+        : ({ case: "onshape", value } as const);
+    const { parts } = await library.bringParts({ parts: [create(NewPartSchema, { source })] });
+    return parts[0];
+  };
+  return { quarn, library, beds: client(BedService), send, bring };
+}
+
+const plate = (size: number) =>
+  writeStl(
+    raised(
+      polygon([
+        [0, 0],
+        [size, 0],
+        [0, size],
+      ]),
+      2,
+    ),
+  );
+
+test("a file that changed where it lies is a new revision of its part", async () => {
+  const { quarn, send, bring } = await start();
+  const first = await bring(await send("Foot.stl", plate(20)));
+  expect(first?.entry).toMatchObject({ name: "Foot.stl", path: "desk/parts/Foot.stl" });
+  expect(first?.revision?.mesh).toMatchObject({ x: 20, y: 20, z: 2, volume: 400 });
+  const same = await bring(await send("Foot.stl", plate(20)));
+  const changed = await bring(await send("Foot.stl", plate(30)));
+  const other = await bring(await send("Foot.stl", plate(40), "/other/Foot.stl"));
+  expect([same, changed, other].map((part) => part?.revision?.number)).toEqual([1, 2, 1]);
+  expect(changed?.entry?.id).toBe(first?.entry?.id);
+  expect(quarn.entries.size).toBe(2);
+});
+
+test("a file that cannot be read is refused with the reason, and leaves nothing", async () => {
+  const { quarn, send, bring } = await start();
+  const missing = create(FileRefSchema, { name: "Gone.stl", sha256: "0".repeat(64) });
+  for (const [file, reason] of [
+    [await send("Foot.step", new Uint8Array(9)), /STEP files/],
+    [await send("Foot.stl", new Uint8Array(9)), /holds no shape/],
+    [await send("Foot.txt", new Uint8Array(9)), /not a part/],
+    [missing, /did not reach quarn/],
+  ] as const) {
+    const refused = await bring(file).catch((error) => ConnectError.from(error).rawMessage);
+    expect(refused).toMatch(reason);
+  }
+  expect(quarn.entries.size).toBe(0);
+});
+
+test("a part that a newer version changes is brought in again, onto the beds chosen", async () => {
+  const { quarn, library, beds, bring } = await start();
+  const doc = DOCUMENTS.find(({ name }) => name === "Wall tool system");
+  const element = doc?.elements[0];
+  const ref = create(OnshapeRefSchema, {
+    documentId: doc?.id,
+    versionId: idOf(doc?.name ?? "", "version", 0),
+    versionName: doc?.versions[0],
+    elementId: element?.id,
+    partId: element?.parts[0]?.id,
+    partName: "Rack",
+  });
+  const { entry, revision } = (await bring(ref)) ?? {};
+  const entryId = entry?.id ?? "";
+  const { bed } = await beds.createBed({});
+  if (!bed) throw new Error("there is no bed");
+  const { items } = create(BedSchema, {
+    items: [{ id: "a", entryId, revisionId: revision?.id, name: "Rack" }],
+  });
+  await beds.saveSets({
+    sets: [{ groupId: bed.groupId, version: bed.version, beds: [{ ...bed, items }] }],
+  });
+
+  const { entries } = await library.checkPartUpdates({ entryIds: [entryId] });
+  expect(entries[0]?.update).toMatchObject({ changed: true, versionName: doc?.versions[1] });
+  const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
+  expect([created, moved.map((it) => it.moved)]).toEqual([true, [true]]);
+  expect(quarn.beds.get(bed.id)?.items[0]).toMatchObject({ id: "a", revisionNumber: 2 });
+  expect((await library.listPartBeds({ entryId })).beds).toMatchObject([{ behind: false }]);
+  expect(quarn.entries.get(entryId)?.update?.changed).toBe(false);
+});
