@@ -56,9 +56,7 @@ test("a new computer opens its window, and a later launch hands over its file an
   const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
   expect(await new Promise((done) => later.once("exit", done))).toBe(0);
   await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
-  expect(await app.window.evaluate(() => window.quarn.takeOpened())).toEqual([
-    join(folder, "box.stl"),
-  ]);
+  await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 });
 
 test("the tray, the menu and a mouse's side buttons", async () => {

@@ -1,0 +1,92 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let folder: string;
+let app: Application;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "quarn-window-"));
+});
+afterEach(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** A tetrahedron, as the text form of an STL. */
+function part(name: string): string {
+  const corners = ["0 0 0", "20 0 0", "0 20 0", "0 0 20"];
+  const facets = [
+    [0, 2, 1],
+    [0, 1, 3],
+    [0, 3, 2],
+    [1, 2, 3],
+  ].map(
+    (facet) =>
+      `facet normal 0 0 0\nouter loop\n${facet.map((i) => `vertex ${corners[i]}`).join("\n")}\nendloop\nendfacet`,
+  );
+  const file = join(folder, name);
+  writeFileSync(file, `solid part\n${facets.join("\n")}\nendsolid part\n`);
+  return file;
+}
+
+const heading = (name: string) => app.window.getByRole("heading", { level: 1, name, exact: true });
+
+test("a new computer is welcomed, and its window goes where it is sent, and back", async () => {
+  app = await openApplication({ fresh: true });
+  const { window } = app;
+  await window.getByRole("dialog", { name: "Set up quarn" }).waitFor();
+  await window.getByRole("button", { name: "Not now" }).click();
+  await heading("Settings").waitFor();
+
+  await window.getByRole("option", { name: "Queue" }).click();
+  await heading("Queue").waitFor();
+  await app.desktop({ do: "menu", item: "View/History" });
+  await heading("History").waitFor();
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await heading("Queue").waitFor();
+  await app.desktop({ do: "menu", item: "View/Forward" });
+  await heading("History").waitFor();
+  const button = async (name: "back" | "forward") => {
+    const session = await window.context().newCDPSession(window);
+    const press = { x: 600, y: 400, button: name, clickCount: 1 } as const;
+    await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
+    await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+  };
+  await button("back");
+  await heading("Queue").waitFor();
+  await button("back");
+  await heading("Settings").waitFor();
+});
+
+test("a launch's file is in front, and goes on a new bed", async () => {
+  app = await openApplication({ launch: [part("Bracket.stl")] });
+  const { window } = app;
+  const tab = (name: string) => window.getByRole("tab", { name, selected: true });
+  await tab("Bracket.stl").waitFor();
+  await window.getByRole("button", { name: "New bed with it" }).click();
+  await tab("quarn").waitFor();
+  await heading("Bracket").waitFor();
+
+  await window.getByRole("tab", { name: "Bracket.stl" }).click();
+  await app.desktop({ do: "menu", item: "View/Queue" });
+  await tab("quarn").waitFor();
+  await heading("Queue").waitFor();
+});
+
+test("a server that is away for a while disturbs nothing", async () => {
+  app = await openApplication();
+  const { window } = app;
+  const printing = window.getByRole("option", { name: /Printers\s*\d/ });
+  await printing.waitFor();
+  await app.simulation({
+    next: { method: "WatchService.Watch", drop: true },
+    stream: "cut",
+  });
+  await window.getByText("Not connected").waitFor();
+  expect(await printing.isVisible()).toBe(true);
+  await window.getByText("Not connected").waitFor({ state: "detached" });
+  expect(await printing.isVisible()).toBe(true);
+});
