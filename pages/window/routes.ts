@@ -1,4 +1,5 @@
 import type { Component } from "svelte";
+import Printers from "../printers/Printers.svelte";
 import Design from "./Design.svelte";
 import Later from "./Later.svelte";
 
@@ -17,10 +18,7 @@ function page<Props extends object>(component: Component<Props>, props: Props): 
 
 /** The page of a route: by the first part of its path, from the parts after it and its query. */
 const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string) => Page> = {
-  printers: (_, id) =>
-    id
-      ? page(Later, { title: "Printer", holds: "What this printer does and takes", id })
-      : page(Later, { title: "Printers", holds: "Your printers and what they do" }),
+  printers: (_, id) => page(Printers, { id }),
   queue: () => page(Later, { title: "Queue", holds: "The prints that wait for a printer" }),
   library: (_, tab, part) => {
     if (tab !== "parts")

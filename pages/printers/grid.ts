@@ -1,0 +1,15 @@
+import type { Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
+
+/** From this width on, four cards fit side by side. */
+const WIDE = 1100;
+
+/** How many cards stand in a row of a grid that is `width` pixels wide. */
+export function columns(count: number, width: number): number {
+  return Math.max(1, Math.min(count, width >= WIDE ? 4 : 2));
+}
+
+/** How many tray lines every card leaves room for, so that cards side by side line up. */
+export function trayRows(printers: Printer[]): number {
+  const filled = printers.map(({ trays }) => trays.filter(({ material }) => material).length);
+  return Math.max(1, ...filled);
+}
