@@ -1,7 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { plain, Records } from "./records";
+import { FolderSchema, ListFoldersResponseSchema } from "../../protocol";
+import { messages, plain, Records } from "./records";
 import { testFolder } from "./test-quarn";
 
 interface Thing {
@@ -66,5 +68,20 @@ test("a change that throws has changed nothing, and nobody hears of one that cha
     things.put({ id: "a", says: "one" });
   });
   expect(heard).toEqual(["undefined > one"]);
+  records.close();
+});
+
+test("kept messages are answered as if they were written anew", () => {
+  const records = new Records(join(testFolder(), "records"));
+  const folders = records.table("folders", messages(FolderSchema));
+  for (const id of ["a", "b", "c"]) folders.put(create(FolderSchema, { id, name: `Folder ${id}` }));
+  const list = folders.list().reverse();
+  const $unknown = folders.asKept(1, list);
+  const answer = toBinary(ListFoldersResponseSchema, {
+    ...create(ListFoldersResponseSchema),
+    $unknown,
+  });
+  expect(fromBinary(ListFoldersResponseSchema, answer).folders).toEqual(list);
+  expect(folders.asKept(1, [])).toEqual([]);
   records.close();
 });

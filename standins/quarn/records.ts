@@ -94,12 +94,15 @@ export class Table<T> {
    * thousands of them need not be written anew.
    */
   asKept(no: number, records: readonly T[]): UnknownField[] {
-    return records.flatMap((record) => {
+    const writer = new BinaryWriter();
+    for (const record of records) {
       const bytes = this.rows.get(this.form.id(record))?.bytes;
-      if (!bytes) return [];
-      const data = new BinaryWriter().bytes(bytes).finish();
-      return [{ no, wireType: WireType.LengthDelimited, data }];
-    });
+      if (bytes) writer.tag(no, WireType.LengthDelimited).bytes(bytes);
+    }
+    const all = writer.finish();
+    // All of them pass as one field, whose tag is written with the message.
+    const tag = new BinaryWriter().tag(no, WireType.LengthDelimited).finish().length;
+    return all.length ? [{ no, wireType: WireType.LengthDelimited, data: all.subarray(tag) }] : [];
   }
 
   put(record: T): T {
