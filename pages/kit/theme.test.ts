@@ -5,19 +5,39 @@ type Colour = [red: number, green: number, blue: number, alpha: number];
 
 const sheet = readFileSync(new URL("./theme.css", import.meta.url), "utf8");
 
-/** A token's value in one theme; the sheet writes the two as `light-dark(light, dark)`. */
-function token(name: string, theme: "light" | "dark"): Colour {
-  const value = new RegExp(`--${name}: (.+);`).exec(sheet)?.[1] ?? "";
-  const pair = /^light-dark\((.+), (.+)\)$/.exec(value);
-  return colour((theme === "light" ? pair?.[1] : pair?.[2]) ?? value);
+type Theme = "light" | "dark";
+
+/** A token's value in one theme, worked out from the innermost brackets outwards. */
+function token(name: string, theme: Theme): Colour {
+  let value = new RegExp(`--${name}: ([^;]+);`).exec(sheet)?.[1] ?? "";
+  for (let call = CALL.exec(value); call; call = CALL.exec(value)) {
+    const [whole, of = "", inner = ""] = call;
+    const result = answer(
+      of,
+      inner.split(",").map((part) => part.trim()),
+      theme,
+    );
+    value = value.replace(whole, result.join(" "));
+  }
+  return colour(value);
+}
+const CALL = /([\w-]+)\(([^()]*)\)/;
+
+function answer(of: string, [first = "", second = "", third = ""]: string[], theme: Theme): Colour {
+  if (of === "var") return token(first.slice(2), theme);
+  if (of === "light-dark") return colour(theme === "light" ? first : second);
+  if (of === "rgb") return colour(first.replace(/\/ (\d+)%/, (_, alpha) => `${alpha / 100}`));
+  const [, ink = "", share] = /^(.+) (\d+)%$/.exec(second) ?? [];
+  return over(tint(colour(ink), Number(share) / 100), colour(third));
 }
 
 function colour(text: string): Colour {
-  const hex = /^#(..)(..)(..)$/.exec(text);
-  if (hex) return [1, 2, 3].map((i) => Number.parseInt(hex[i] ?? "", 16)).concat(1) as Colour;
-  const parts = /^rgb\((\d+) (\d+) (\d+) \/ (\d+)%\)$/.exec(text);
-  if (!parts) throw new Error(`"${text}" is no colour`);
-  return [Number(parts[1]), Number(parts[2]), Number(parts[3]), Number(parts[4]) / 100];
+  const hex = /^#(..)(..)(..)$/.exec({ black: "#000000", white: "#ffffff" }[text] ?? text);
+  const parts = hex
+    ? [...hex.slice(1).map((part) => Number.parseInt(part, 16)), 1]
+    : text.split(" ").map(Number);
+  if (parts.length !== 4 || parts.some(Number.isNaN)) throw new Error(`"${text}" is no colour`);
+  return parts as Colour;
 }
 
 const tint = ([r, g, b]: Colour, alpha: number): Colour => [r, g, b, alpha];
@@ -51,7 +71,7 @@ test.each(["light", "dark"] as const)("every text can be read on every ground, %
   };
   for (const page of ["window", "sheet"]) {
     const ground = token(page, theme);
-    for (const ink of ["label", "label-2", "label-3"]) {
+    for (const ink of ["label", "label-2", "label-3", "accent-ink"]) {
       check(ink, page, ground);
       for (const box of ["field", "fill", "fill-strong", "selection-unfocused"])
         check(ink, `${box} on ${page}`, over(token(box, theme), ground));
@@ -65,5 +85,7 @@ test.each(["light", "dark"] as const)("every text can be read on every ground, %
       );
     }
   }
+  check("on-accent", "accent-face", token("accent-face", theme));
+  check("on-selection", "selection", token("selection", theme));
   expect(hard).toEqual([]);
 });
