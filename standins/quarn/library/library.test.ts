@@ -89,8 +89,13 @@ test("a part that a newer version changes is brought in again, onto the beds cho
   const entryId = entry?.id ?? "";
   const { bed } = await beds.createBed({});
   if (!bed) throw new Error("there is no bed");
+  // Two that touch: grown, the second no longer fits beside the first.
+  const copy = { entryId, revisionId: revision?.id, name: "Rack" };
   const { items } = create(BedSchema, {
-    items: [{ id: "a", entryId, revisionId: revision?.id, name: "Rack" }],
+    items: [
+      { ...copy, id: "a", placement: { x: 40, y: 40 } },
+      { ...copy, id: "b", placement: { x: 40, y: 40 + (revision?.mesh?.y ?? 0) } },
+    ],
   });
   await beds.saveSets({
     sets: [{ groupId: bed.groupId, version: bed.version, beds: [{ ...bed, items }] }],
@@ -99,8 +104,13 @@ test("a part that a newer version changes is brought in again, onto the beds cho
   const { entries } = await library.checkPartUpdates({ entryIds: [entryId] });
   expect(entries[0]?.update).toMatchObject({ changed: true, versionName: doc?.versions[1] });
   const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
-  expect([created, moved.map((it) => it.moved)]).toEqual([true, [true]]);
-  expect(quarn.beds.get(bed.id)?.items[0]).toMatchObject({ id: "a", revisionNumber: 2 });
+  expect(created).toBe(true);
+  expect(moved).toMatchObject([{ moved: true, replaced: 1 }]);
+  const now = quarn.beds.get(bed.id)?.items;
+  expect(now).toMatchObject([
+    { id: "a", revisionNumber: 2, placement: { x: 40, y: 40 } },
+    { id: "b", revisionNumber: 2, placement: { x: expect.any(Number) } },
+  ]);
   expect((await library.listPartBeds({ entryId })).beds).toMatchObject([{ behind: false }]);
   expect(quarn.entries.get(entryId)?.update?.changed).toBe(false);
 });

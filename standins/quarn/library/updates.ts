@@ -1,6 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import {
   type Bed,
+  type BedItem,
   BedState,
   type Entry,
   JobState,
@@ -13,12 +14,15 @@ import {
   PartUpdateSchema,
   type Revision,
 } from "../../../protocol";
+import { withRoom } from "../beds/rooms";
 import { setsOf } from "../beds/sets";
+import type { Soup } from "../mesh/soup";
 import { newsOf } from "../onshape/documents";
 import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
 import { bring } from "./bringing";
 import { libraryOf } from "./library";
+import { shapesOf } from "./reading";
 
 /** Asks Onshape what has become of a part since it was taken. */
 export function checkUpdate(quarn: Quarn, entry: Entry): Entry {
@@ -70,10 +74,14 @@ export async function updatePart(quarn: Quarn, entryId: string, bedIds: string[]
   const was = library.entry(entryId);
   const before = was.latest?.id;
   const { entry = was } = await bring(quarn, newest(was));
+  const revision = entry.latest;
+  const items = bedIds.flatMap((id) => quarn.beds.get(id)?.items ?? []);
+  const shapes = new Map<string, Soup>();
+  for (const { previewSha256 } of [...items, ...(revision ? [revision] : [])])
+    if (previewSha256) shapes.set(previewSha256, await shapesOf(quarn).read(previewSha256));
   return quarn.change(() => {
-    const revision = entry.latest;
     const created = revision?.id !== before;
-    const beds = bedIds.map((id) => moveBed(quarn, id, entryId, revision, by));
+    const beds = bedIds.map((id) => moveBed(quarn, id, entryId, revision, shapes, by));
     return { created, revision, beds, entry: checkUpdate(quarn, library.entry(entryId)) };
   });
 }
@@ -93,6 +101,7 @@ function moveBed(
   id: string,
   entryId: string,
   revision: Revision | undefined,
+  shapes: ReadonlyMap<string, Soup>,
   by: string,
 ): MovedBed {
   const bed = quarn.beds.get(id);
@@ -100,7 +109,7 @@ function moveBed(
   const { title, groupId } = bed;
   if (bed.state === BedState.PRINTING)
     return create(MovedBedSchema, { title, error: "it is printing now" });
-  const items = bed.items.map((item) =>
+  const renewed = bed.items.map((item) =>
     item.entryId !== entryId
       ? item
       : {
@@ -115,9 +124,15 @@ function moveBed(
           supportPaint: undefined,
         },
   );
+  const changed = new Set(copiesOn(bed, entryId).map((item) => item.id));
+  const shapeOf = (item: BedItem) => shapes.get(item.previewSha256) ?? new Float32Array();
+  const laid = withRoom({ items: renewed, plate: bed.plate }, changed, shapeOf);
+  if (!laid)
+    return create(MovedBedSchema, { title, error: "its plate has no room for the new shape" });
+  const { items, replaced } = laid;
   const sets = setsOf(quarn);
   const beds = sets.bedsOf(groupId).map((it) => (it.id === id ? { ...bed, items } : it));
   const state = { $typeName: "quarn.v1.SetState", groupId, version: bed.version, beds } as const;
   sets.save([state], { what: `moved a part onto revision ${revision.number}`, by });
-  return create(MovedBedSchema, { title, moved: true });
+  return create(MovedBedSchema, { title, moved: true, replaced });
 }

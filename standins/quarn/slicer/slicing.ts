@@ -16,6 +16,7 @@ import { shapesOf } from "../library/reading";
 import type { Soup } from "../mesh/soup";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { filesOf } from "../queue/prints-kept";
 import { tasksOf, type Work } from "../rest/tasks";
 import type { PrinterModel } from "./catalog";
 import { slicePlate } from "./slice-plate";
@@ -123,9 +124,16 @@ class Slicer {
       return;
     }
     quarn.change(() => {
-      if (!this.#isStill(bed)) return quarn.slices.delete(id);
+      if (!this.#isStill(bed)) {
+        quarn.slices.delete(id);
+        return;
+      }
       const slice = sliceOf(id, bed, summaries[0], createdAt, BigInt(quarn.clock.now()));
-      return keepSlice(quarn, bed.id, slice, summaries);
+      keepSlice(quarn, bed.id, slice, summaries);
+      // Only what was printed is worth remembering.
+      const prints = filesOf(quarn).details.list();
+      if (!prints.some((print) => print.slice?.id === asked.sliceId))
+        quarn.slices.delete(asked.sliceId);
     });
   }
 

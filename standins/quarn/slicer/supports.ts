@@ -14,10 +14,8 @@ const LEAN = Math.tan((40 * Math.PI) / 180);
 export type Toolpath = number[];
 
 export function supportLines(grid: Grid, places: readonly Place[], tree: boolean): Toolpath[] {
-  const spots = places
-    .flatMap((place) => place.spots)
-    .filter(({ z, floor }) => z - floor > 2 * GAP);
-  return tree ? branches(grid, spots) : columns(grid, spots);
+  const roomy = places.map(({ spots }) => spots.filter(({ z, floor }) => z - floor > 2 * GAP));
+  return tree ? branches(grid, roomy) : columns(grid, roomy.flat());
 }
 
 /** How much plastic the supports take, in mm³. */
@@ -67,27 +65,32 @@ function columns(grid: Grid, spots: readonly Hanging[]): Toolpath[] {
 
 type Tip = { x: number; y: number; z: number; floor: number };
 
-function branches(grid: Grid, spots: readonly Hanging[]): Toolpath[] {
+function branches(grid: Grid, places: readonly Hanging[][]): Toolpath[] {
   const every = Math.max(1, Math.round((2 * SPACING) / grid.side));
-  const tips: Tip[] = spots
-    .filter(
-      ({ cell }) => (cell % grid.nx) % every === 0 && Math.floor(cell / grid.nx) % every === 0,
-    )
-    .map(({ cell, z, floor }) => {
-      const [x, y] = cellMiddle(grid, cell);
-      return { x, y, z, floor };
-    });
+  const isKnot = ({ cell }: Hanging) =>
+    (cell % grid.nx) % every === 0 && Math.floor(cell / grid.nx) % every === 0;
+  const held = places.flatMap((spots) => {
+    const knots = spots.filter(isKnot);
+    // A small place may lie between the knots.
+    return knots.length > 0 ? knots : spots.slice(spots.length / 2, spots.length / 2 + 1);
+  });
+  const tips = held.map(({ cell, z, floor }): Tip => {
+    const [x, y] = cellMiddle(grid, cell);
+    return { x, y, z, floor };
+  });
   const trees: Tip[][] = [];
   for (const tip of tips) {
     const near = trees.find(
       ([first]) =>
-        first && first.floor === tip.floor && Math.hypot(first.x - tip.x, first.y - tip.y) <= TRUNK,
+        first &&
+        Math.abs(first.floor - tip.floor) < 1 &&
+        Math.hypot(first.x - tip.x, first.y - tip.y) <= TRUNK,
     );
     if (near) near.push(tip);
     else trees.push([tip]);
   }
   const lines: Toolpath[] = [];
-  for (const z of layers(spots, tips.length * 9)) {
+  for (const z of layers(held, tips.length * 9)) {
     for (const tree of trees) {
       const x = tree.reduce((sum, tip) => sum + tip.x, 0) / tree.length;
       const y = tree.reduce((sum, tip) => sum + tip.y, 0) / tree.length;
