@@ -19,15 +19,19 @@ export interface HostOptions {
   ports?: number[];
 }
 
-/** Another program that still works on the same folder ends soon, or this one must not begin. */
-async function waitForOthers(place: string): Promise<void> {
-  if (!existsSync(place)) return;
+/**
+ * Another program that still works on the same folder ends soon, or this one must not begin. Gives
+ * the port it had, where other computers will look for this one.
+ */
+async function waitForOthers(place: string): Promise<number[]> {
+  if (!existsSync(place)) return [];
   const { id, port } = JSON.parse(readFileSync(place, "utf8")) as { id: string; port: number };
   const giveUp = Date.now() + 15_000;
   while ((await whoAt(port))?.id === id) {
     if (Date.now() > giveUp) throw new Error(`a quarn with this data already runs at port ${port}`);
     await new Promise((resolve) => setTimeout(resolve, 200));
   }
+  return [port];
 }
 
 async function listen(server: Server, ports: number[]): Promise<number> {
@@ -46,17 +50,17 @@ async function listen(server: Server, ports: number[]): Promise<number> {
 
 /** A quarn with its data in `folder`, listening until `close`. */
 export async function host(folder: string, options: HostOptions = {}) {
-  const { secret, seed = "empty", speed = 1, ports = PORTS } = options;
+  const { secret, seed = "empty", speed = 1, ports } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const place = join(folder, "host.json");
-  await waitForOthers(place);
+  const last = await waitForOthers(place);
   const quarn = new Quarn(folder, speed);
   if (!isSown(quarn)) await sow(quarn, seed);
   for (const part of PARTS) part.start?.(quarn);
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  const port = await listen(server, ports);
+  const port = await listen(server, ports ?? [...last, ...PORTS]);
   quarn.address = `http://127.0.0.1:${port}`;
   writeFileSync(`${place}.new`, JSON.stringify({ id: quarn.identity.id, port }), { mode: 0o600 });
   renameSync(`${place}.new`, place);

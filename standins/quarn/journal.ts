@@ -131,10 +131,14 @@ export class Journal {
     if (batch.length) flush();
     fsyncSync(file);
     closeSync(file);
-    renameSync(fresh, this.#path);
+    // Some systems rename nothing onto a file that is open.
     closeSync(this.#file);
-    this.#file = openSync(this.#path, "a", 0o600);
-    this.#size = size;
+    try {
+      renameSync(fresh, this.#path);
+      this.#size = size;
+    } finally {
+      this.#file = openSync(this.#path, "a", 0o600);
+    }
     this.#limit = 2 * size + 16 * 1024 * 1024;
   }
 

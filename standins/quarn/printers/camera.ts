@@ -1,7 +1,7 @@
 import { PrinterStatus, type SliceSummary } from "../../../protocol";
 import { png, view } from "../mesh/picture";
 import { raised, rounded } from "../mesh/shapes";
-import { boundsOf, moved, type Soup } from "../mesh/soup";
+import { boundsOf, joined, moved, type Soup } from "../mesh/soup";
 import { readStl } from "../mesh/stl";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
@@ -35,6 +35,9 @@ const GLYPHS: Record<string, string> = {
 };
 const DOT = 2;
 
+/** Millimetres above a print that its camera still sees. */
+const HEAD_ROOM = 45;
+
 interface Scene {
   key: string;
   pixels: Uint8Array;
@@ -59,8 +62,9 @@ function scene(model: string, print: Soup, color: string, done: number, w: numbe
   const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
   const { min, max } = boundsOf(print.length ? print : plate);
   const top = print.length ? max[2] * done : 0;
-  // The lens is near: it sees the plate, not its corners.
-  const seen = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
+  // The lens is near: it sees the plate, not its corners, and the head above the whole print.
+  const near = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
+  const seen = joined([near, moved(print, 0, 0, HEAD_ROOM)]);
   const parts = [
     { soup: plate, color: PLATE },
     { soup: upTo(print, top), color },
