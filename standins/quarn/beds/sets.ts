@@ -7,6 +7,7 @@ import {
   BedState,
   type BedVersion,
   BedVersionSchema,
+  FolderSchema,
   JobState,
   ListBedsResponseSchema,
   type SetState,
@@ -19,6 +20,7 @@ import type { Quarn } from "../quarn";
 import { plain, type Table } from "../records";
 import { found, invalid, refusal } from "../refusals";
 import { defaultsOf, modelsOf, outdate, plateOf } from "./plates";
+import { UNDER_WAY } from "./standing";
 import { titleOf } from "./titles";
 import { uidsOf } from "./uids";
 
@@ -28,9 +30,7 @@ type SetRecord = { id: string; version: number; versions: Version[] };
 /** What is said of a change in a set's history. */
 export type Said = { what: string; by?: string; restored?: number };
 
-const VERSIONS_KEPT = 100;
-
-const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);
+const VERSIONS_KEPT = 50;
 
 /**
  * Beds belong to sets: those of a folder together, one at the top by itself. Whatever a person or a
@@ -73,25 +73,23 @@ export class Sets {
   /** Saves what a page has: every set of it, or none. */
   save(states: readonly SetState[], said: Said): Bed[] {
     const groups = new Set(states.map(({ groupId }) => groupId));
+    const sent = states.flatMap(({ beds }) => beds);
     if (groups.size < states.length) throw invalid("a set was sent twice");
-    const ids = states.flatMap(({ beds }) => beds.map(({ id }) => id));
-    if (new Set(ids).size < ids.length) throw invalid("a bed was sent twice");
-    if (ids.some((id) => !id)) throw invalid("a bed was sent without an id");
+    if (new Set(sent.map(({ id }) => id)).size < sent.length) throw invalid("a bed was sent twice");
+    if (groups.has("") || sent.some(({ id }) => !id))
+      throw invalid("something was sent without id");
     for (const { groupId, version } of states) this.#checkVersion(groupId, version);
-
-    const placed = states.flatMap((state) => this.#placed(state));
-    const isOther = ({ groupId }: Bed) => !groups.has(groupId);
-    const settled = uidsOf(this.#quarn).settle(placed, isOther);
-    const changed = states
-      .map(({ groupId }) => groupId)
-      .filter((groupId) => this.#replace(groupId, settled, states));
-    const touched = new Set(changed);
-    for (const { id, groupId } of settled) {
-      // A folder that was just made is a set of its own.
-      if (!groups.has(groupId) && this.#quarn.beds.get(id)) touched.add(groupId);
-    }
-    for (const groupId of touched) this.#advance(groupId, said);
-    return settled.map(({ id }) => found(this.#quarn.beds.get(id), "the bed"));
+    const settled = uidsOf(this.#quarn).settle(sent, ({ groupId }) => !groups.has(groupId));
+    return this.#quarn.change(() =>
+      states.flatMap(({ groupId, beds }) => {
+        const ids = new Set(beds.map(({ id }) => id));
+        return this.#saveSet(
+          groupId,
+          settled.filter(({ id }) => ids.has(id)),
+          said,
+        );
+      }),
+    );
   }
 
   /** Changes beds of these sets; each set gets a new version. */
@@ -110,14 +108,14 @@ export class Sets {
     const made = inits.map((init) => {
       const bed = create(BedSchema, { ...init, id: newId() });
       bed.groupId = bed.folderId || bed.id;
-      return this.#merged(bed, undefined);
+      return bed;
     });
     const groups = made.map(({ groupId }) => groupId);
-    return this.change(groups, said, () => {
-      const settled = uidsOf(this.#quarn).settle(made, () => true);
-      for (const bed of settled) this.#quarn.beds.put(bed);
-      return made.map(({ id }) => id);
-    }).map((id) => found(this.#quarn.beds.get(id), "the bed"));
+    this.change(groups, said, () => {
+      for (const bed of uidsOf(this.#quarn).settle(made, () => true))
+        this.#quarn.beds.put(this.#merged(bed, undefined));
+    });
+    return this.#asKept(made);
   }
 
   restore(groupId: string, number: number, by: string): Bed[] {
@@ -128,7 +126,7 @@ export class Sets {
       ({ id }) => (this.#quarn.beds.get(id)?.groupId ?? groupId) === groupId,
     );
     const state = { groupId, version: this.versionOf(groupId), beds: here } as SetState;
-    return this.#quarn.change(() => this.save([state], { what: "", by, restored: number }));
+    return this.save([state], { what: "", by, restored: number });
   }
 
   /** A bed as it is to be kept: `sent` with all that is the server's own. */
@@ -179,55 +177,45 @@ export class Sets {
     throw refusal(`${name} has changed since it was read`, Code.Aborted);
   }
 
-  /** The beds of a set where they belong, which may be a folder that is made for them. */
-  #placed({ groupId, beds }: SetState): Bed[] {
-    const { folders } = this.#quarn;
-    if (!groupId) throw invalid("a set was sent without an id");
-    let folderId = folders.has(groupId) ? groupId : "";
-    for (const bed of beds) {
-      const at = this.#quarn.beds.get(bed.id)?.groupId ?? groupId;
-      if (at !== groupId) throw refusal(`${bed.title} is in another folder now`);
-      if (!folderId && bed.folderId) throw refusal("That folder is no longer there");
-    }
-    if (!folderId && beds.length > 1) {
-      folderId = newId();
-      const at = BigInt(this.#quarn.clock.now());
-      const name = beds[0]?.name || beds[0]?.title || "New folder";
-      folders.put({
-        $typeName: "quarn.v1.Folder",
-        id: folderId,
-        name,
-        parentId: "",
-        createdAt: at,
-        updatedAt: at,
-      });
-    }
-    return beds.map((bed) =>
-      this.#merged(
-        { ...bed, folderId, groupId: folderId || groupId },
-        this.#quarn.beds.get(bed.id),
-      ),
-    );
+  /** Puts these beds in the place of the set's. */
+  #saveSet(groupId: string, sent: readonly Bed[], said: Said): Bed[] {
+    const { beds } = this.#quarn;
+    const folderId = this.#folderFor(groupId, sent);
+    const place = { folderId, groupId: folderId || groupId };
+    const now = sent.map((bed) => this.#merged({ ...bed, ...place }, beds.get(bed.id)));
+    const ids = new Set(sent.map(({ id }) => id));
+    const gone = this.bedsOf(groupId).filter(({ id }) => !ids.has(id));
+    const changed = now.filter((bed) => beds.get(bed.id) !== bed);
+    if (gone.length + changed.length === 0) return now;
+    this.#remember(groupId);
+    for (const bed of gone) this.#remove(bed);
+    for (const bed of changed) beds.put(bed);
+    this.#advance(place.groupId, said);
+    return this.#asKept(now);
   }
 
-  /** Puts the beds in the place of the set's; whether that changed anything. */
-  #replace(groupId: string, settled: readonly Bed[], states: readonly SetState[]): boolean {
-    const ids = new Set(
-      states.find((state) => state.groupId === groupId)?.beds.map(({ id }) => id),
-    );
-    const mine = settled.filter(({ id }) => ids.has(id));
-    const was = this.bedsOf(groupId);
-    const gone = was.filter(({ id }) => !ids.has(id));
-    const changed = mine.filter((bed) => this.#quarn.beds.get(bed.id) !== bed);
-    if (gone.length + changed.length === 0) return false;
-    this.#remember(groupId);
-    for (const bed of gone) this.remove(bed);
-    for (const bed of changed) this.#quarn.beds.put(bed);
-    return true;
+  /** The folder that the beds of a set are in; one is made for a second bed at the top. */
+  #folderFor(groupId: string, sent: readonly Bed[]): string {
+    const { beds, folders, clock } = this.#quarn;
+    const isFolder = folders.has(groupId);
+    for (const { id, title, folderId } of sent) {
+      if ((beds.get(id)?.groupId ?? groupId) !== groupId)
+        throw refusal(`${title} is in another folder now`);
+      if (folderId && !isFolder) throw refusal("That folder is no longer there");
+    }
+    if (isFolder) return groupId;
+    if (sent.length < 2) return "";
+    const at = BigInt(clock.now());
+    const name = sent[0]?.name || sent[0]?.title || "New folder";
+    const folder = { id: newId(), name, createdAt: at, updatedAt: at };
+    return folders.put(create(FolderSchema, folder)).id;
   }
+
+  #asKept = (beds: readonly Bed[]) =>
+    beds.map(({ id }) => found(this.#quarn.beds.get(id), "the bed"));
 
   /** Deletes a bed with its queued prints. */
-  remove(bed: Bed): void {
+  #remove(bed: Bed): void {
     const { jobs, beds } = this.#quarn;
     const prints = jobs.list().filter(({ bedId }) => bedId === bed.id);
     if (prints.some(({ state }) => UNDER_WAY.has(state)))

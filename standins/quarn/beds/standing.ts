@@ -2,7 +2,8 @@ import { type Bed, BedState, type Job, JobState } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
 
-const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);
+/** States of a print that is on a printer, or on its way there. */
+export const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);
 
 /** Keeps what each bed says of its prints true whenever prints or beds change. */
 export function followPrints(quarn: Quarn): void {

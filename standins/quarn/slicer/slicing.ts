@@ -45,7 +45,7 @@ class Slicer {
     this.#quarn.change(() => {
       for (const bed of beds.list())
         if (bed.sliceState === SliceState.SLICING)
-          beds.put({ ...bed, sliceState: SliceState.PENDING });
+          beds.put({ ...bed, sliceState: SliceState.PENDING, stale: true });
     });
     records.follow((touched) => {
       if (touched.has("beds")) queueMicrotask(() => this.#look());
