@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
+import { open, readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { driveHeader, driveName } from "../bridge/drive-name";
 import type { Bytes, CacheUse } from "../bridge/records";
@@ -72,8 +72,8 @@ export async function cachedPath(folder: string, sha: string): Promise<string | 
 
 export async function cachedBlob(sha: string): Promise<Response> {
   maintain();
-  const kept = isHost(config()) ? recent.get(sha) : await readKept(fileOf(blobDir(), sha));
-  return new Response(kept ?? (await fetchOnce(sha)), {
+  const kept = isHost(config()) ? recent.get(sha) : await openKept(fileOf(blobDir(), sha));
+  return new Response((kept ?? (await fetchOnce(sha))) as BodyInit, {
     headers: {
       "Content-Type": "application/octet-stream",
       "Cache-Control": "private, max-age=31536000, immutable",
@@ -81,13 +81,12 @@ export async function cachedBlob(sha: string): Promise<Response> {
   });
 }
 
-async function readKept(path: string): Promise<Bytes | undefined> {
-  const bytes = await readFile(path).catch(() => undefined);
-  if (bytes) {
-    const now = clock.now() / 1000;
-    utimes(path, now, now).catch(() => {});
-  }
-  return bytes as Bytes | undefined;
+/** A kept file, read as the page takes it. */
+async function openKept(path: string): Promise<AsyncIterable<Uint8Array> | undefined> {
+  const file = await open(path).catch(() => undefined);
+  const now = clock.now() / 1000;
+  if (file) utimes(path, now, now).catch(() => {});
+  return file?.createReadStream({ highWaterMark: MIB });
 }
 
 /** However many ask for a missing file at once, the server is asked for it once. */

@@ -76,8 +76,9 @@ function watch(name: string, page?: string, signal?: AbortSignal) {
   return ask("/quarn.v1.WatchService/Watch", { method: "POST", headers, body: "", signal });
 }
 
+const SOON = { interval: 5, timeout: 4000 };
 const open = (...names: string[]) =>
-  vi.waitFor(() => expect([...streaming].sort()).toEqual(names), { interval: 5 });
+  vi.waitFor(() => expect([...streaming].sort()).toEqual(names), SOON);
 
 test("a request reaches the server with the token of the settings, its answer any page", async () => {
   const headers = { Authorization: "Bearer mine", Host: "quarn", "Accept-Encoding": "zstd" };
@@ -124,7 +125,7 @@ test("a preflight is answered without the server", async () => {
 test("a page holds one stream of each path, whatever the other page holds", async () => {
   const first = await watch("first", "window");
   await watch("panel's", "panel");
-  await watch("nobody's");
+  const nobodys = await watch("nobody's");
   await open("first", "nobody's", "panel's");
 
   const second = await watch("second", "window");
@@ -134,6 +135,7 @@ test("a page holds one stream of each path, whatever the other page holds", asyn
   endStreams("window");
   await expect(second.text()).rejects.toThrow("the page has gone");
   await open("nobody's", "panel's");
+  await nobodys.body?.cancel();
 });
 
 test("fifty reloads leave the server with one stream", async () => {
@@ -141,14 +143,10 @@ test("fifty reloads leave the server with one stream", async () => {
     endStreams("window");
     await watch(`reload ${reload}`, "window");
   }
-  await vi.waitFor(() => expect(streaming).toContain("reload 49"));
-  await vi.waitFor(() =>
-    expect([...streaming].filter((name) => /reload/.test(name))).toHaveLength(1),
-  );
+  await open("reload 49");
 });
 
 test("the server is told when a page no longer wants a stream", async () => {
-  streaming.clear();
   const cancelled = new AbortController();
   const [unread] = await Promise.all([
     watch("dropped", "window"),

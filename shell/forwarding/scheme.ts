@@ -45,7 +45,10 @@ function open(answer: Response): Response {
 }
 
 async function answer(request: Request): Promise<Response> {
-  if (request.method === "OPTIONS") return new Response(null, { status: 204 });
+  if (request.method === "OPTIONS") {
+    // Two hours, the longest that Chromium remembers an answer: else every call would ask anew.
+    return new Response(null, { status: 204, headers: { "Access-Control-Max-Age": "7200" } });
+  }
 
   const { pathname, search } = new URL(request.url);
   const type = request.headers.get("Content-Type") ?? "";

@@ -1,0 +1,78 @@
+import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Page } from "playwright-core";
+import { openApplication } from "../tests/application";
+
+const CALL = "/quarn.v1.QueueService/ListQueue";
+const ANSWER = randomBytes(2000);
+const FILE = randomBytes(20 * 1024 * 1024);
+
+/** How long a page takes to read an address, in milliseconds. */
+const read = (page: Page, address: string, method: string) =>
+  page.evaluate(
+    async ([address, method]) => {
+      const start = performance.now();
+      const headers = method === "POST" ? { "Content-Type": "application/proto" } : undefined;
+      await (await fetch(address, { method, headers })).arrayBuffer();
+      return performance.now() - start;
+    },
+    [address, method] as const,
+  );
+
+/** The usual times of several ways, taken in turns; what disturbs one round is left out. */
+async function compare(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
+  const times = ways.map(() => [] as number[]);
+  for (let round = 0; round < rounds; round++)
+    for (const [index, way] of ways.entries()) times[index]?.push(await way());
+  return times.map((one) => one.sort((a, b) => a - b)[rounds >> 2] ?? 0);
+}
+
+/** What the way through the shell costs a page. */
+export default async function road(): Promise<string[]> {
+  const sha = createHash("sha256").update(FILE).digest("hex");
+  const server = createServer((request, response) => {
+    for (const what of ["Origin", "Headers"])
+      response.setHeader(`Access-Control-Allow-${what}`, "*");
+    response.setHeader("Content-Type", "application/proto");
+    request.resume().once("end", () => response.end(request.url?.includes(sha) ? FILE : ANSWER));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+  const data = mkdtempSync(join(tmpdir(), "quarn-road-"));
+  const settings = { hosting: false, server: address, token: "bench" };
+  writeFileSync(join(data, "config.json"), JSON.stringify(settings));
+  writeFileSync(join(data, "file"), FILE);
+  writeFileSync(join(data, "page.html"), "");
+  const application = await openApplication({ data });
+  try {
+    const { window } = application;
+    const plain = await window.context().newPage();
+    await plain.goto(pathToFileURL(join(data, "page.html")).href);
+    const [through = 0, straight = 0] = await compare(
+      200,
+      () => read(window, `api://quarn${CALL}`, "POST"),
+      () => read(plain, address + CALL, "POST"),
+    );
+    const [cached = 0, local = 0] = await compare(
+      20,
+      () => read(window, `api://quarn/blobs/${sha}`, "GET"),
+      () => read(plain, pathToFileURL(join(data, "file")).href, "GET"),
+    );
+    return [
+      `small call: ${(through / straight).toFixed(2)} times the same call sent straight (${through.toFixed(1)} ms)`,
+      `cached 20 MB file: ${(local / cached).toFixed(2)} times the speed of a plain read (${cached.toFixed(0)} ms)`,
+    ];
+  } finally {
+    await application.close();
+    server.close();
+    server.closeAllConnections();
+    rmSync(data, { recursive: true, force: true });
+  }
+}
