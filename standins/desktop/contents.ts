@@ -1,21 +1,17 @@
 import { readFileSync } from "node:fs";
 import { resolve } from "node:path";
-import { fileURLToPath, pathToFileURL } from "node:url";
+import { pathToFileURL } from "node:url";
 import type { HandlerDetails, WebPreferences, WindowOpenHandlerResponse } from "electron";
 import type { CDPSession, Dialog, Page } from "playwright-core";
 import { decode, encode } from "./clone";
 import { desk, surroundings } from "./desk";
-import {
-  inPage,
-  type PageFacts,
-  type PageMessage,
-  type PageState,
-  type WindowMessage,
-} from "./in-page";
 import { type Frame, invoked, received } from "./ipc";
-import { answer, fetchable, leaveParcel, registered } from "./scheme";
+import type { PageMessage, PageState, WindowMessage } from "./page/messages";
+import { type Held, holdRequests, letGo, refuse } from "./requests";
+import { fetchable, loopback } from "./scheme";
 import { type Session, session as sessions } from "./session";
 import { allowed, Emitter, strict, unsupported } from "./strict";
+import { Wire } from "./wire";
 
 const EVENTS = [
   "did-finish-load",
@@ -30,17 +26,11 @@ const EVENTS = [
   "page-title-updated",
 ];
 
-/** Letters from which on a message is fetched rather than told. */
-const PARCEL = 256 * 1024;
-
 /** The global name by which a window reaches its page. */
 const NAME = `desktop${Math.random().toString(36).slice(2)}`;
 
 /** Where the pointer last was, as a page's own words for it. */
 export const POINTER = `globalThis.${NAME}.pointer`;
-
-/** The address that answers what pages fetch of the registered schemes. */
-export const pages = { loopback: "" };
 
 const all = new Set<WebContents>();
 
@@ -50,7 +40,7 @@ let pressed: (keys: string) => void = () => {};
 export function followShortcuts(keys: string[], run: (keys: string) => void): void {
   shortcuts = keys;
   pressed = run;
-  for (const contents of all) contents.tellState({});
+  for (const contents of all) contents.tellState({ shortcuts });
 }
 
 type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
@@ -69,11 +59,8 @@ export class WebContents extends Emitter {
   /** True once the page itself has asked to go somewhere. */
   private asked = false;
   private loaded: Promise<void> = Promise.resolve();
-  private context = 0;
   private frameId = "";
-  private stateScript = "";
-  private state: PageState = { visible: true, focused: false, shortcuts };
-  private telling: Promise<void> = Promise.resolve();
+  private readonly wire: Wire;
   private openHandler: OpenHandler | undefined;
   /** A mouse's side button, which is the window's to tell. */
   onCommand: (command: string) => void = () => {};
@@ -99,14 +86,26 @@ export class WebContents extends Emitter {
     this.session =
       (preferences.session as unknown as Session | undefined) ??
       sessions.fromPartition(preferences.partition ?? "");
+    this.wire = new Wire(
+      {
+        name: NAME,
+        onScreen: !desk.headless,
+        mac: surroundings.platform === "darwin",
+        loopback: loopback().replace("*", `w${this.id}-*`),
+        schemes: fetchable(),
+      },
+      preferences.preload && readFileSync(preferences.preload, "utf8"),
+      (message, answer) => this.heard(message, answer),
+    );
+    this.wire.stand({ shortcuts });
     all.add(this);
-    this.opened = this.open(preferences);
+    this.opened = this.open();
     this.opened.catch((error: unknown) => {
       if (!this.gone) console.error("A window could not be opened:", error);
     });
   }
 
-  private async open(preferences: WebPreferences) {
+  private async open() {
     const page = await this.session.newPage();
     const cdp = await page.context().newCDPSession(page);
     page.on("popup", (popup) => popup.close().catch(() => {}));
@@ -120,12 +119,6 @@ export class WebContents extends Emitter {
       // Chromium says so for each window that closes before anybody has touched it.
       if (message.text().includes("'beforeunload'")) return;
       if (message.type() === "error") console.error(`${this.url}: ${message.text()}`);
-    });
-    cdp.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      if (name !== `${NAME}Wire`) return;
-      this.heard(JSON.parse(payload), executionContextId).catch((error: unknown) => {
-        if (!this.gone) console.error("A page's message failed:", error);
-      });
     });
     cdp.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
@@ -144,37 +137,14 @@ export class WebContents extends Emitter {
     });
     cdp.on("Page.domContentEventFired", () => this.emit("dom-ready", {}));
     cdp.on("Page.loadEventFired", () => this.emit("did-finish-load", {}));
-    cdp.on("Fetch.requestPaused", (paused) => {
-      this.requested(cdp, paused).catch((error: unknown) => {
-        if (!this.gone) console.error(`${paused.request.url}:`, error);
-      });
-    });
-    const facts: PageFacts = {
-      name: NAME,
-      onScreen: !desk.headless,
-      mac: surroundings.platform === "darwin",
-      loopback: pages.loopback.replace("*", `w${this.id}-*`),
-      schemes: fetchable(),
-    };
-    const preload = preferences.preload
-      ? `(require, module, exports) => {${readFileSync(preferences.preload, "utf8")}\n}`
-      : "undefined";
-    const source = `(${inPage})(${JSON.stringify(facts)}, ${encode}, ${decode}, ${preload});`;
+    cdp.on("Fetch.requestPaused", (held) => this.requested(cdp, held));
     await Promise.all([
       page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }),
       cdp.send("Page.enable"),
       // Windows on a screen have their real focus.
       cdp.send("Emulation.setFocusEmulationEnabled", { enabled: desk.headless }),
-      cdp.send("Runtime.enable"),
-      cdp.send("Runtime.addBinding", { name: `${NAME}Wire` }),
-      cdp.send("Page.addScriptToEvaluateOnNewDocument", { source }),
-      cdp.send("Fetch.enable", {
-        patterns: [
-          ...registered().map((scheme) => ({ urlPattern: `${scheme}:*` })),
-          { urlPattern: "*", resourceType: "Document" as const },
-        ],
-      }),
-      this.writeState(cdp),
+      this.wire.attach(cdp),
+      holdRequests(cdp),
     ]);
     this.frameId = (await cdp.send("Page.getFrameTree")).frameTree.frame.id;
     return { page, cdp };
@@ -184,58 +154,31 @@ export class WebContents extends Emitter {
     return { url, isSameDocument, isMainFrame: true, frame: this.mainFrame };
   }
 
-  private async requested(
-    cdp: CDPSession,
-    { requestId, request, frameId, resourceType, redirectedRequestId }: Paused,
-  ): Promise<void> {
-    if (registered().some((scheme) => request.url.startsWith(`${scheme}:`))) {
-      const response = await answer(request.url, {
-        method: request.method,
-        headers: request.headers,
-      });
-      await cdp.send("Fetch.fulfillRequest", {
-        requestId,
-        responseCode: response.status,
-        responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
-        body: Buffer.from(await response.arrayBuffer()).toString("base64"),
-      });
-      return;
-    }
-    const ofPage = frameId === this.frameId && resourceType === "Document";
-    const url = request.url + (request.urlFragment ?? "");
-    if (ofPage && !redirectedRequestId) {
+  /** Asks the shell before a page leaves, then lets the request go its way. */
+  private async requested(cdp: CDPSession, held: Held): Promise<void> {
+    const { request, frameId, resourceType, redirectedRequestId } = held;
+    if (frameId === this.frameId && resourceType === "Document" && !redirectedRequestId) {
+      const url = request.url + (request.urlFragment ?? "");
       const details = this.navigation(url, false);
       this.emit("did-start-navigation", details, url, false, true);
       // A reload that no page asked for comes from a driving program or the developer tools.
       const asks = !this.sent && (this.asked || url !== this.url);
       this.asked = false;
       if (asks && !allowed(this, "will-navigate", details, url)) {
-        await cdp.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+        await refuse(cdp, held, "Aborted");
         return;
       }
     }
-    if (ofPage && request.url.startsWith("file:")) {
-      const file = fileURLToPath(request.url);
-      await cdp.send("Fetch.fulfillRequest", {
-        requestId,
-        responseCode: 200,
-        responseHeaders: [{ name: "content-type", value: "text/html" }],
-        body: Buffer.from(reachable(readFileSync(file, "utf8"))).toString("base64"),
-      });
-      return;
-    }
-    await cdp.send("Fetch.continueRequest", { requestId });
+    await letGo(cdp, held);
   }
 
-  private async heard(message: PageMessage, context: number): Promise<void> {
-    if (message.kind === "started") {
-      this.context = context;
-      return;
-    }
-    if (context !== this.context) return;
+  private async heard(
+    message: PageMessage,
+    answer: (message: WindowMessage) => Promise<void>,
+  ): Promise<void> {
     if (message.kind === "invoke") {
       const done = await invoked(this, message.channel, decode(message.args) as unknown[]);
-      if (context === this.context) await this.tell({ kind: "answer", id: message.id, ...done });
+      await answer({ kind: "answer", id: message.id, ...done });
     } else if (message.kind === "send") {
       received(this, message.channel, decode(message.args) as unknown[]);
     } else if (message.kind === "open") {
@@ -249,23 +192,10 @@ export class WebContents extends Emitter {
       this.emit("page-title-updated", {}, message.title, true);
     } else if (message.kind === "command") {
       this.onCommand(message.command);
-    } else {
-      const paths = await Promise.all(
-        Array.from({ length: message.count }, (_, index) => this.pathOf(message.id, index)),
-      );
-      await this.tell({ kind: "paths", id: message.id, paths });
+    } else if (message.kind === "files") {
+      const paths = await this.wire.pathsOf(message.id, message.count);
+      await answer({ kind: "paths", id: message.id, paths });
     }
-  }
-
-  private async pathOf(id: number, index: number): Promise<string> {
-    const { cdp } = await this.opened;
-    const { result } = await cdp.send("Runtime.callFunctionOn", {
-      executionContextId: this.context,
-      functionDeclaration: `(id, index) => globalThis.${NAME}.file(id, index)`,
-      arguments: [{ value: id }, { value: index }],
-    });
-    if (!result.objectId) return "";
-    return (await cdp.send("DOM.getFileInfo", { objectId: result.objectId })).path;
   }
 
   /** A page on a screen asks before it goes, so that the shell can keep its window open. */
@@ -290,43 +220,9 @@ export class WebContents extends Emitter {
     if (wanted?.action !== "deny") unsupported("a window that a page opens by itself");
   }
 
-  private async tell(message: WindowMessage): Promise<void> {
-    const { cdp } = await this.opened;
-    if (this.gone || !this.context) return;
-    const text = JSON.stringify(message);
-    const told: WindowMessage =
-      text.length > PARCEL ? { kind: "parcel", id: leaveParcel(text) } : message;
-    await cdp
-      .send("Runtime.callFunctionOn", {
-        executionContextId: this.context,
-        functionDeclaration: `(message) => globalThis.${NAME}.receive(JSON.parse(message))`,
-        arguments: [{ value: told === message ? text : JSON.stringify(told) }],
-      })
-      // The document it was meant for has gone.
-      .catch(() => {});
-  }
-
-  private async writeState(cdp: CDPSession): Promise<void> {
-    const before = this.stateScript;
-    const { identifier } = await cdp.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: `Object.defineProperty(globalThis, "${NAME}State", { value: ${JSON.stringify(this.state)}, writable: true });`,
-    });
-    this.stateScript = identifier;
-    if (before) {
-      await cdp.send("Page.removeScriptToEvaluateOnNewDocument", { identifier: before });
-    }
-  }
-
   /** Tells the page, and every later document of it, how its window stands. */
   tellState(change: Partial<PageState>): void {
-    this.state = { ...this.state, ...change, shortcuts };
-    this.telling = this.telling
-      .then(async () => {
-        const { cdp } = await this.opened;
-        await this.writeState(cdp);
-        await this.tell({ kind: "state", state: this.state });
-      })
-      .catch(() => {});
+    this.wire.stand(change);
   }
 
   /** The system's appearance changed. */
@@ -344,7 +240,7 @@ export class WebContents extends Emitter {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.tell({ kind: "message", channel, args: encode(args) });
+    this.wire.tell({ kind: "message", channel, args: encode(args) });
   }
 
   /** A file no page took: Chromium opens it in a page of its own, Electron in this one. */
@@ -412,22 +308,4 @@ export class WebContents extends Emitter {
   getURL = () => this.url;
   getTitle = () => this.title;
   isDestroyed = () => this.gone;
-}
-
-interface Paused {
-  requestId: string;
-  request: { url: string; urlFragment?: string; method: string; headers: Record<string, string> };
-  frameId: string;
-  resourceType: string;
-  redirectedRequestId?: string;
-}
-
-/** Lets a document's policy allow the loopback port exactly where it allows the scheme itself. */
-function reachable(document: string): string {
-  const origin = pages.loopback.split("/", 3).join("/");
-  return document.replace(/connect-src[^;"]*/g, (sources) =>
-    sources.replace(/\b([\w-]+):(?=\s|$)/g, (source, scheme) =>
-      fetchable().includes(scheme) ? `${source} ${origin}` : source,
-    ),
-  );
 }

@@ -4,7 +4,6 @@ import { join, resolve } from "node:path";
 import { app } from "./app";
 import { findChromium, running, startChromium } from "./chromium";
 import { decode, encode } from "./clone";
-import { pages } from "./contents";
 import { openControl } from "./control";
 import { desk, surroundings } from "./desk";
 import { electron } from "./electron";
@@ -83,7 +82,7 @@ async function main(): Promise<void> {
   endWithUs();
   const secret = randomBytes(16).toString("hex");
   process.env.QUARN_SIMULATION_SECRET = secret;
-  pages.loopback = await openLoopback();
+  await openLoopback();
   // Standard output is for the one line that a driving program reads.
   if (drive) console.log = console.info = console.error;
   loadShell(launch);

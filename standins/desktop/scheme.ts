@@ -88,8 +88,11 @@ function handParcel(id: string, to: ServerResponse): void {
   parcels.delete(id);
 }
 
-/** Opens the port that answers what pages fetch, and gives its address with `*` for a host. */
-export async function openLoopback(): Promise<string> {
+let opened = "";
+/** The address that answers what pages fetch, with `*` for a host of the caller's choice. */
+export const loopback = (): string => opened;
+
+export async function openLoopback(): Promise<void> {
   const secret = randomBytes(16).toString("hex");
   const server = createServer((request, response) => {
     const [, given, scheme, ...rest] = (request.url ?? "").split("/");
@@ -109,5 +112,5 @@ export async function openLoopback(): Promise<string> {
   // Calls may be held for as long as they like.
   Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0, headersTimeout: 0 });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  return `http://*.localhost:${(server.address() as AddressInfo).port}/${secret}`;
+  opened = `http://*.localhost:${(server.address() as AddressInfo).port}/${secret}`;
 }
