@@ -1,5 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { type Client, Code, ConnectError } from "@connectrpc/connect";
+import { strToU8, zipSync } from "fflate";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   Axis,
@@ -236,4 +237,38 @@ test("what cannot be done is refused with a code and a sentence", async () => {
     expect(error.rawMessage).toMatch(words);
     expect(Code[error.code]).toBe(Code[wanted]);
   }
+});
+
+test("a kit's preset makes a kind of plate changer, from a file or an archive", async () => {
+  const { client } = await testQuarn();
+  const printers = client(PrinterService);
+  await add(printers, BIRCH);
+  const preset = {
+    type: "machine",
+    name: "Swapper for the P1S",
+    inherits: "Bambu Lab P1S 0.4 nozzle",
+    machine_end_gcode: "G28\nM84",
+    bed_exclude_area: ["0x0", "20x0", "20x20", "0x20"],
+  };
+  const json = strToU8(JSON.stringify(preset));
+  const data = zipSync({ "printer/swapper.json": json, "readme.txt": strToU8("hello") });
+  const [kind] = (await printers.importChangerKind({ fileName: "kit.bbscfg", data })).kinds;
+  expect(kind).toMatchObject({
+    name: "Swapper for the P1S",
+    models: ["P1S"],
+    source: "kit.bbscfg",
+  });
+  expect(kind?.settings.map(({ key, values }) => [key, ...values])).toEqual([
+    ["machine_end_gcode", "G28\nM84"],
+    ["bed_exclude_area", "0x0", "20x0", "20x20", "0x20"],
+  ]);
+
+  const kindId = kind?.id ?? "";
+  await printers.setPlateChanger({ printerId: BIRCH, kindId });
+  const [birch] = (await printers.listPrinters({})).printers;
+  expect(birch?.plateChanger).toMatchObject({ name: kind?.name, ready: true });
+  await printers.importChangerKind({ fileName: "other.json", data: strToU8("{}") }).then(
+    () => expect.unreachable(),
+    (error: ConnectError) => expect(error.rawMessage).toBe("that file holds no printer preset"),
+  );
 });

@@ -130,12 +130,21 @@ export function routes(quarn: Quarn, log: CallLog): (router: ConnectRouter) => v
           answered[name] = work;
           continue;
         }
-        answered[name] = (request: Message & { requestId?: string }, context: HandlerContext) => {
+        answered[name] = async (
+          request: Message & { requestId?: string },
+          context: HandlerContext,
+        ) => {
           log.note(method, request);
           const run = () => (work as Method)(request, context);
-          return request.requestId
-            ? kept.answer(`${name} ${request.requestId}`, method.output, run)
-            : quarn.change(run);
+          try {
+            return await (request.requestId
+              ? kept.answer(`${name} ${request.requestId}`, method.output, run)
+              : quarn.change(run));
+          } catch (error) {
+            // Whoever called is told nothing of a fault in here.
+            if (!(error instanceof ConnectError)) console.error(`${name} failed:`, error);
+            throw error;
+          }
         };
       }
       router.service(service, answered as never);

@@ -152,6 +152,19 @@ function presetIn(file: string, bytes: Uint8Array): Preset | undefined {
   return { name: title, models: model ? [model] : [], settings };
 }
 
+/** A kit comes as one preset, or as an archive of several. */
+function presetFiles(fileName: string, data: Uint8Array): Map<string, Uint8Array> {
+  const isPreset = (name: string) => /\.json$/i.test(name);
+  if (isPreset(fileName)) return new Map([[fileName, data]]);
+  try {
+    return unpack(data, isPreset);
+  } catch (error) {
+    throw invalid(
+      `${fileName} could not be read: ${error instanceof Error ? error.message : error}`,
+    );
+  }
+}
+
 /** Reads the preset files that kits come with; one for the kind named, else a kind for each. */
 export function importKinds(
   quarn: Quarn,
@@ -160,10 +173,9 @@ export function importKinds(
   kindId: string,
 ): ChangerKind[] {
   if (data.length > LARGEST_PRESET) throw invalid("that file is too large for a preset");
-  const files = /\.json$/i.test(fileName)
-    ? new Map([[fileName, data]])
-    : unpack(data, (name) => /\.json$/i.test(name));
-  const presets = [...files].flatMap(([name, bytes]) => presetIn(name, bytes) ?? []);
+  const presets = [...presetFiles(fileName, data)].flatMap(
+    ([name, bytes]) => presetIn(name, bytes) ?? [],
+  );
   const [first] = presets;
   if (!first) throw invalid("that file holds no printer preset");
   if (kindId) {
