@@ -69,22 +69,25 @@ export function plateOf(quarn: Quarn, bed: Bed): BedPlate {
   });
 }
 
+function around(corners: readonly number[][]): KeepOutInit {
+  const xs = corners.map(([x = 0]) => x);
+  const ys = corners.map(([, y = 0]) => y);
+  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+}
+
 /** Where no part may lie on any of the printers. */
 function keepOutOf(quarn: Quarn, bed: Aimed, models: PrinterModel[]) {
   const areas = new Map<string, KeepOutInit>();
   if (models.some(({ model }) => CUTTERS.test(model))) areas.set("cutter", CUTTER);
   for (const printer of printersFor(quarn, bed)) {
-    const corners = keptClear(quarn, printer).map((corner) => corner.split("x").map(Number));
+    const corners = keptClear(quarn, printer).map((corner) => corner.split(/[x,]/).map(Number));
     if (corners.length < 3 || corners.flat().some(Number.isNaN)) continue;
-    const [xs, ys] = [0, 1].map((axis) => corners.map((corner) => corner[axis] as number));
-    if (!xs || !ys) continue;
-    const area = {
-      x0: Math.min(...xs),
-      y0: Math.min(...ys),
-      x1: Math.max(...xs),
-      y1: Math.max(...ys),
-    };
-    areas.set(JSON.stringify(area), area);
+    // Four corners make an area; another number of them is one area with as many.
+    const each = corners.length % 4 ? corners.length : 4;
+    for (let at = 0; at < corners.length; at += each) {
+      const area = around(corners.slice(at, at + each));
+      areas.set(JSON.stringify(area), area);
+    }
   }
   return [...areas.values()];
 }

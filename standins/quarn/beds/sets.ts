@@ -36,7 +36,7 @@ const VERSIONS_KEPT = 50;
  * Beds belong to sets: those of a folder together, one at the top by itself. Whatever a person or a
  * program changes makes a new version of the whole set; what quarn works out itself does not.
  */
-export class Sets {
+class Sets {
   readonly #quarn: Quarn;
   readonly #sets: Table<SetRecord>;
   readonly #contents: Table<{ id: string; beds: string }>;

@@ -8,11 +8,7 @@ const LONGEST = 40;
 const clean = (tag: string) => tag.replace(/\s+/g, " ").trim();
 const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
-export function retagged(
-  tags: readonly string[],
-  add: readonly string[],
-  remove: readonly string[],
-) {
+function retagged(tags: readonly string[], add: readonly string[], remove: readonly string[]) {
   const added = add.map(clean).filter(Boolean);
   if (added.some((tag) => [...tag].length > LONGEST))
     throw invalid(`A tag is at most ${LONGEST} characters`);

@@ -9,6 +9,7 @@ import {
   StatsService,
   TaskSchema,
   TaskService,
+  Topic,
 } from "../../../protocol";
 import { callerOf, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
@@ -141,6 +142,13 @@ export const rest: Part = {
     quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn));
   },
   controls: (quarn) => ({
+    /** The drive that holds the files is taken away; no name brings it back. */
+    drive: (name: string) => {
+      quarn.blobs.away = name;
+      quarn.changes.tell(Topic.STORAGE);
+      quarn.changes.send();
+      return {};
+    },
     notify: (notice: JsonObject) => {
       const { id } = notify(quarn, fromJson(NotificationSchema, notice));
       return { id };

@@ -19,7 +19,7 @@ export interface Work {
  * The work in the background. What is answered changes only when it is told, so that pages that
  * read again on each change come to rest.
  */
-export class Tasks {
+class Tasks {
   readonly #quarn: Quarn;
   #tasks = new Map<string, Task>();
   #finished = 0;
