@@ -55,3 +55,24 @@ export function whereWords(plate: BuildPlate, printerName: (id: string) => strin
   if (!plate.printerId) return "On no printer";
   return `On ${printerName(plate.printerId)}, ${sideName(plate, plate.sideUp)} up`;
 }
+
+/** What a printer's build-plate pop-up offers: each plate once for each of its sides. */
+export function plateChoices(
+  plates: readonly BuildPlate[],
+  printerId: string,
+  printerName: (id: string) => string,
+): { value: string; label: string }[] {
+  const sides = plates.flatMap((plate) =>
+    [BuildPlateSide.FIRST, BuildPlateSide.SECOND].map((side) => {
+      const { id, name, type, printerId: on } = plate;
+      const words = `${plateName(plate)} · ${sideName(plate, side)} up${name ? ` (${type})` : ""}`;
+      const elsewhere = on && on !== printerId ? ` · now on ${printerName(on)}` : "";
+      return { value: choiceOf({ id, side }), label: words + elsewhere };
+    }),
+  );
+  return [
+    { value: NONE, label: "None recorded" },
+    ...sides,
+    { value: ADD_PLATE, label: "Add another build plate…" },
+  ];
+}
