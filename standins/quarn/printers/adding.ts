@@ -57,6 +57,7 @@ export function printerOf(quarn: Quarn, machine: Machine): Printer {
     plateMark: plateMark(quarn, true, "camera", "quarn"),
     trays: traysOf(machine, now),
     temperatures: cold(),
+    headSeesFilament: true,
     nozzle: "0.4 mm hardened steel",
     firmware: "01.08.02.00",
     wifiDbm: -52,

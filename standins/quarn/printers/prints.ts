@@ -236,6 +236,7 @@ export function end(
         ? { ...last, percent: 100, layer: last.totalLayers, remainingMinutes: 0 }
         : { ...last, remainingMinutes: 0 },
       removable: true,
+      trays: printer.trays.map((tray) => ({ ...tray, active: false })),
       temperatures: heatedFor(printer.temperatures),
       updatedAt: BigInt(quarn.clock.now()),
       ...plateAfter(quarn, printer, succeeded),

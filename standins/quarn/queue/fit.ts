@@ -61,6 +61,12 @@ export function inItsColors(slice: SliceSummary, { trays }: Printer): SliceSumma
   return { ...slice, filaments, color: slice.color || (main?.color ?? "") };
 }
 
+/** The printer's trays while it prints a slice: those it takes its filaments from are in use. */
+export function traysInUse({ trays }: Printer, { filaments }: SliceSummary): Tray[] {
+  const used = filaments.filter(({ unused }) => !unused).map((one) => trays.find(holds(one)));
+  return trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
+}
+
 export type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */

@@ -20,7 +20,7 @@ import { growing } from "../printers/camera";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
 import type { Quarn } from "../quarn";
-import { summaryFor } from "./fit";
+import { summaryFor, traysInUse } from "./fit";
 import { filesOf } from "./prints-kept";
 import { enqueue } from "./queue";
 import { layersOf } from "./starting";
@@ -278,7 +278,16 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     seconds: slice.estimateSeconds,
     layers: layersOf(bed, slice.process),
   });
-  quarn.printers.put({ ...printer, plateClear: false, removable: false, updatedAt: 0n });
+  const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });
+  quarn.printers.put({
+    ...printer,
+    trays: traysInUse(printer, slice),
+    plateClear: false,
+    plateMark: mark,
+    plateChangedAt: mark.at,
+    removable: false,
+    updatedAt: 0n,
+  });
   follow(quarn, quarn.machines.put({ ...machine, run }));
 }
 

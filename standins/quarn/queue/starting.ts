@@ -1,7 +1,7 @@
 import { type Bed, type Job, JobState, type Printer } from "../../../protocol";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { inItsColors, isSliced, summaryFor } from "./fit";
+import { inItsColors, isSliced, summaryFor, traysInUse } from "./fit";
 import { queued } from "./order";
 import { filesOf } from "./prints-kept";
 import { chosenFor, takers } from "./standing";
@@ -35,6 +35,7 @@ export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
       buildPlate: printer.buildPlate,
     });
     filesOf(quarn).keepSources(job.id, bed);
+    quarn.printers.put({ ...printer, trays: traysInUse(printer, slice) });
     begin(quarn, machine, {
       jobId: job.id,
       name: bed.title,
