@@ -59,12 +59,12 @@ export function shownOf(registration: Registration | undefined, name = ""): Show
   };
 }
 
-/** Badges that say the same are one. */
+/** Badges that say the same are one, and one without a label would be an empty spot. */
 export function gathered(badges: ShownBadge[]): ShownBadge[] {
   const seen = new Map<string, ShownBadge>();
   for (const badge of badges) {
     const key = badgeKey(badge);
-    if (!seen.has(key)) seen.set(key, badge);
+    if (badge.label && !seen.has(key)) seen.set(key, badge);
   }
   return [...seen.values()];
 }
