@@ -54,7 +54,7 @@ function short(n: number): string {
 }
 
 const hourAndMinute = new Intl.DateTimeFormat("en-US", { hour: "numeric", minute: "2-digit" });
-const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
+export const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
 const monthDayAndYear = new Intl.DateTimeFormat("en-US", {
   month: "short",
   day: "numeric",
@@ -83,7 +83,7 @@ export function ago(ms: Time, now: Time): string {
   const m = Math.round(s / 60);
   if (m < 60) return `${m} min ago`;
   const h = Math.round(m / 60);
-  const days = Math.round((midnight(now) - midnight(ms)) / DAY_MS);
+  const days = daysFrom(ms, now);
   // Late in the evening, shortly after midnight still rounds to 24 hours of the same day.
   if (h < 24 || days === 0) return `${h} h ago`;
   if (days === 1) return "yesterday";
@@ -92,8 +92,10 @@ export function ago(ms: Time, now: Time): string {
   return `${plural(Math.floor(days / 365), "year")} ago`;
 }
 
-function midnight(ms: Time): number {
-  return new Date(Number(ms)).setHours(0, 0, 0, 0);
+/** How many midnights lie between two moments; days of 23 and 25 hours count as one too. */
+export function daysFrom(from: Time, to: Time): number {
+  const midnight = (ms: Time) => new Date(Number(ms)).setHours(0, 0, 0, 0);
+  return Math.round((midnight(to) - midnight(from)) / DAY_MS);
 }
 
 export function finishAt(m: number, now: Time): string {

@@ -1,0 +1,24 @@
+import type { ForecastPlan } from "../../protocol/gen/quarn/v1/forecast_pb";
+import { Slot } from "../data/slot.svelte";
+import { queue } from "../data/transport";
+
+/** The server's plan of the queue, kept for as long as the page lives. */
+export class Forecast {
+  readonly #slot = new Slot<ForecastPlan>();
+
+  get plan(): ForecastPlan | undefined {
+    return this.#slot.data;
+  }
+  get known(): boolean {
+    return this.#slot.data !== undefined;
+  }
+  get problem(): string {
+    return this.#slot.problem;
+  }
+
+  refresh(): Promise<void> {
+    return this.#slot.request(() => queue.forecast({}));
+  }
+}
+
+export const forecast = new Forecast();

@@ -1,0 +1,61 @@
+import type { ForecastPlan } from "../../protocol/gen/quarn/v1/forecast_pb";
+import { clockTime, daysFrom, duration, monthAndDay } from "../data/formats";
+
+const MINUTE = 60_000;
+
+const weekday = new Intl.DateTimeFormat("en-US", { weekday: "short" });
+
+/** When a print should start and end, in milliseconds since 1970. */
+export interface Timing {
+  startsAt: number;
+  endsAt: number;
+}
+
+/** When the queue should be done; `when` is empty while that is not known. */
+export interface Ends {
+  when: string;
+  in: string;
+  /** Some prints could not be counted in. */
+  more: boolean;
+}
+
+/** By job, when it should print; none for a job whose times are not known. */
+export function timingsOf(plan: ForecastPlan | undefined): Map<string, Timing | undefined> {
+  const timings = new Map<string, Timing | undefined>();
+  for (const { prints } of plan?.lanes ?? []) {
+    for (const { jobId, slicing, startsAt, endsAt } of prints) {
+      const known = !slicing && endsAt > 0n;
+      const timing = { startsAt: Number(startsAt), endsAt: Number(endsAt) };
+      timings.set(jobId, known ? timing : undefined);
+    }
+  }
+  for (const { jobId } of plan?.waiting ?? []) timings.set(jobId, undefined);
+  return timings;
+}
+
+/** The day of a moment to come; empty for today. */
+export function dayWord(at: number, now: number): string {
+  const days = daysFrom(now, at);
+  if (days <= 0) return "";
+  if (days === 1) return "Tomorrow";
+  return (days < 7 ? weekday : monthAndDay).format(at);
+}
+
+export function clock(at: number, now: number): string {
+  return [dayWord(at, now), clockTime(at)].filter(Boolean).join(" ");
+}
+
+export function when({ startsAt, endsAt }: Timing, now: number): string {
+  const start = startsAt - now < MINUTE ? "Now" : clock(startsAt, now);
+  const sameDay = dayWord(endsAt, now) === dayWord(startsAt, now);
+  return `${start} to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
+}
+
+/** Nothing when nothing is planned. */
+export function ends(plan: ForecastPlan | undefined, now: number): Ends | undefined {
+  if (!plan) return undefined;
+  const more = plan.endsUnknown;
+  const end = Number(plan.endsAt);
+  if (!end) return more ? { when: "", in: "", more } : undefined;
+  return { when: clock(end, now), in: duration(Math.max(0, end - now) / 1000), more };
+}
