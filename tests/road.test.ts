@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(() => app?.close());
+
+/** How wide a stored file is as a picture in the window. */
+const widthOf = (sha256: string) =>
+  app.window.evaluate(async (sha256) => {
+    const picture = new Image();
+    picture.src = `api://quarn/blobs/${sha256}`;
+    await picture.decode();
+    return picture.naturalWidth;
+  }, sha256);
+
+test("a page draws stored files and reads who failed on the way", async () => {
+  type Entry = { latest: { thumbnailSha256: string } };
+  const { list } = await app.simulation<{ list: Entry[] }>({ list: "entries", limit: 1 });
+  expect(await widthOf(list[0]?.latest.thumbnailSha256 ?? "")).toBeGreaterThan(0);
+
+  const answer = { status: 503, headers: { "X-Quarn-Away": "Backup" } };
+  await app.simulation({ next: { method: "blobs", times: 50, answer } });
+  expect(await widthOf("a".repeat(64))).toBe(240);
+  const ask = (path: string, method: string) =>
+    app.window.evaluate(
+      async ([path, method]) => {
+        const headers = { "Content-Type": "application/proto" };
+        const answer = await fetch(`api://quarn${path}`, { method, headers });
+        const mendable = answer.headers.get("X-Quarn-Mendable");
+        return [answer.status, answer.headers.get("X-Quarn-Away") ?? mendable, await answer.text()];
+      },
+      [path, method] as const,
+    );
+  expect(await ask(`/blobs/${"a".repeat(64)}`, "GET")).toEqual([
+    503,
+    "Backup",
+    "On Backup, which is not connected",
+  ]);
+
+  await app.simulation({ next: { method: "QueueService.HandOff", drop: true } });
+  const message = "The quarn server cannot be reached from this computer (the connection dropped)";
+  expect(await ask("/quarn.v1.QueueService.HandOff", "POST")).toEqual([
+    503,
+    "1",
+    JSON.stringify({ code: "unavailable", message }),
+  ]);
+});
+
+test("each page has one change stream, however often it is loaded", async () => {
+  const two = () =>
+    vi.waitFor(
+      async () => expect(await app.simulation({ streams: true })).toEqual({ streams: 2 }),
+      {
+        timeout: 20_000,
+        interval: 100,
+      },
+    );
+  await two();
+  for (let reload = 0; reload < 5; reload++) await app.window.reload();
+  await two();
+});
