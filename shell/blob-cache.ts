@@ -209,12 +209,14 @@ export function awayPicture(drive: string): string {
   const name = drive.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
   return `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="180" viewBox="0 0 240 180">
 <style>
-  g { fill: none; stroke: rgb(0 0 0 / 0.45); stroke-width: 3; stroke-linecap: round }
-  circle, text { fill: rgb(0 0 0 / 0.45); stroke: none }
+  svg { opacity: 0.45 }
+  g { fill: none; stroke: #000; stroke-width: 3; stroke-linecap: round }
+  circle, text { fill: #000; stroke: none }
   text { font-family: system-ui, sans-serif; text-anchor: middle }
   @media (prefers-color-scheme: dark) {
-    g { stroke: rgb(255 255 255 / 0.55) }
-    circle, text { fill: rgb(255 255 255 / 0.55) }
+    svg { opacity: 0.55 }
+    g { stroke: #fff }
+    circle, text { fill: #fff }
   }
 </style>
 <g>

@@ -43,7 +43,7 @@ test("a page draws stored files and reads who failed on the way", async () => {
 
   await app.simulation({ next: { method: "QueueService.HandOff", drop: true } });
   const message = "The quarn server cannot be reached from this computer (the connection dropped)";
-  expect(await ask("/quarn.v1.QueueService.HandOff", "POST")).toEqual([
+  expect(await ask("/quarn.v1.QueueService/HandOff", "POST")).toEqual([
     503,
     "1",
     JSON.stringify({ code: "unavailable", message }),
