@@ -7,7 +7,6 @@ import { allowed, Emitter, unsupported } from "./strict";
 import { BrowserWindow } from "./window";
 
 const EVENTS = [
-  "will-finish-launching",
   "ready",
   "open-url",
   "open-file",
@@ -17,8 +16,6 @@ const EVENTS = [
   "before-quit",
   "will-quit",
   "quit",
-  "browser-window-created",
-  "web-contents-created",
 ];
 
 const FOLDERS: Record<string, () => string> = {
@@ -93,7 +90,6 @@ class App extends Emitter {
   relaunch(): void {
     asked("relaunch");
   }
-  focus(): void {}
 
   getVersion = (): string => packageFile().version;
   getName = (): string => packageFile().productName ?? packageFile().name;

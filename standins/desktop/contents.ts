@@ -15,7 +15,6 @@ import { Wire } from "./wire";
 
 const EVENTS = [
   "did-finish-load",
-  "did-fail-load",
   "did-start-navigation",
   "will-navigate",
   "did-navigate",

@@ -250,6 +250,7 @@ test("a page knows whether it is seen and focused, and draws only then", async (
   const order = (await heard()).filter((one) => one !== "focus");
   expect(order).toEqual(["blur", "hidden", "visible", "drawn"]);
   await desktop({ do: "hide", page: "window" });
+  await stands("hidden", false);
   await page.reload();
   expect(await stand()).toEqual(["hidden", false]);
 });
@@ -352,10 +353,13 @@ test("a session's requests share its cookies, which last when they have a date",
     );
     const expirationDate = Date.now() / 1000 + 1000;
     await own.cookies.set({ url: address, name: "login", value: "kept", expirationDate });
-    const completed: unknown[] = [];
-    own.webRequest.onCompleted({ urls: [`${address}*`] }, ({ url, statusCode }) =>
-      completed.push([url, statusCode]),
-    );
+    const watched: unknown[] = [];
+    const ours = { urls: [`${address}*`] };
+    own.webRequest.onBeforeRequest(ours, ({ method, uploadData }, go) => {
+      if (method === "POST") watched.push(String(uploadData[0]?.bytes));
+      go({});
+    });
+    own.webRequest.onCompleted(ours, ({ url, statusCode }) => watched.push([url, statusCode]));
     const window = new BrowserWindow({ show: false, webPreferences: { session: own } });
     const titled = new Promise((done) =>
       window.once("page-title-updated", (event, title) => {
@@ -366,18 +370,25 @@ test("a session's requests share its cookies, which last when they have a date",
     await window.loadURL(`${address}moved`);
     const title = await window.webContents.executeJavaScript("document.title");
     if (window.getTitle() !== "" || (await titled) !== title) throw new Error("its title changed");
+    await window.webContents.executeJavaScript(
+      "fetch('/', { method: 'POST', body: 'typed' }).then((answer) => answer.text())",
+    );
     const answer = await own.fetch(address);
     const refused = await own.fetch("http://127.0.0.1:1/").catch((error: Error) => error.message);
     const without = await net.fetch(address);
+    const stopped = await own
+      .fetch(`${address}moved`, { redirect: "manual" })
+      .catch((error: Error) => error.message);
     window.destroy();
-    return [title, await answer.text(), await without.text(), refused, completed, set];
+    return [title, await answer.text(), await without.text(), refused, stopped, watched, set];
   }, address);
   expect(found).toEqual([
     "login=kept; hop=1",
     "<title>login=kept; hop=1</title>",
     "<title>none</title>",
     "net::ERR_CONNECTION_REFUSED",
-    [[address, 200]],
+    "Redirect was cancelled",
+    [[address, 200], "typed", [address, 200]],
     ["login false", "hop false"],
   ]);
   first.child.kill("SIGTERM");

@@ -1,4 +1,5 @@
 import type * as Electron from "electron";
+import type { AppUpdater } from "electron-updater";
 import { app } from "./app";
 import { dialog } from "./dialog";
 import { ipcMain } from "./ipc";
@@ -11,7 +12,7 @@ import { type Session, session } from "./session";
 import { strict } from "./strict";
 import { clipboard, nativeTheme, powerMonitor, shell, systemPreferences } from "./system";
 import { nativeImage, screen, Tray } from "./tray";
-import { nativeUpdater as autoUpdater } from "./updater";
+import { nativeUpdater as autoUpdater, type updater } from "./updater";
 import { BrowserWindow } from "./window";
 
 const answered = {
@@ -74,6 +75,7 @@ export interface Fits {
   webRequest: None<Drift<Session["webRequest"], Electron.WebRequest>>;
   net: None<Drift<typeof net, Electron.Net, "request">>;
   request: None<Drift<ReturnType<typeof net.request>, Electron.ClientRequest, "end">>;
+  updater: None<Drift<typeof updater, AppUpdater, "logger">>;
   shell: None<Drift<typeof shell, Electron.Shell>>;
   preferences: None<Drift<typeof systemPreferences, Electron.SystemPreferences>>;
   tray: None<Drift<Tray, Electron.Tray, "setImage" | "setContextMenu" | "popUpContextMenu">>;

@@ -96,8 +96,6 @@ const OPTIONS = [
   "submenu",
   "id",
   "click",
-  "toolTip",
-  "registerAccelerator",
 ];
 
 export class MenuItem {

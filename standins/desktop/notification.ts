@@ -9,7 +9,7 @@ export class Notification extends Emitter {
   readonly body: string;
 
   constructor(options: NotificationConstructorOptions = {}) {
-    super("Notification", ["show", "click", "close", "failed"]);
+    super("Notification", ["show", "click", "close"]);
     checkOptions("Notification", options, ["title", "body", "silent", "icon", "urgency"]);
     this.title = options.title ?? "";
     this.body = options.body ?? "";

@@ -52,6 +52,7 @@ class Updater extends Emitter {
     else if (event === "downloaded") {
       this.downloaded = true;
       this.emit("update-available", { version });
+      this.emit("download-progress", { percent: 100 });
       this.emit("update-downloaded", { version });
     } else throw new Error(`An updater has no event "${event}".`);
   }

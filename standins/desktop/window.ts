@@ -43,7 +43,6 @@ const OPTIONS = [
   "maximizable",
   "closable",
   "fullscreenable",
-  "fullscreen",
   "skipTaskbar",
   "alwaysOnTop",
   "autoHideMenuBar",
@@ -54,9 +53,6 @@ const OPTIONS = [
   "hasShadow",
   "roundedCorners",
   "icon",
-  "center",
-  "useContentSize",
-  "parent",
 ];
 const PREFERENCES = [
   "preload",
@@ -69,7 +65,6 @@ const PREFERENCES = [
   "devTools",
   "spellcheck",
   "webSecurity",
-  "webviewTag",
 ];
 
 const windows = new Set<BrowserWindow>();
