@@ -1,0 +1,126 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+interface Listed {
+  id: string;
+  name: string;
+}
+
+// One application for all: each test has printers of its own.
+let app: Application;
+beforeAll(async () => {
+  app = await openApplication();
+  await app.window.setViewportSize({ width: 1300, height: 900 });
+});
+afterAll(() => app.close());
+
+const button = (name: string | RegExp) =>
+  app.window.getByRole("button", { name, exact: typeof name === "string" });
+const says = (text: string | RegExp) => app.window.getByText(text).first().waitFor();
+const go = (path: string) => app.window.evaluate((to) => window.quarn.openWindow(to), path);
+const refuse = (method: string, message: string) =>
+  app.simulation({ next: { method, refuse: { code: "failed_precondition", message } } });
+
+async function idOf(name: string): Promise<string> {
+  const { list } = await app.simulation<{ list: Listed[] }>({ list: "printers", limit: 20 });
+  return list.find((printer) => printer.name === name)?.id ?? "";
+}
+
+/** Presses the head of a problem box, which opens it. */
+const open = (title: string) => button(title).click();
+
+test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
+  await go("/printers");
+  await button(/^Alder/).click();
+  await refuse("PrinterService.ControlPrint", "the lid is open");
+  await button("Pause").click();
+  await open("The printer did not take that");
+  await says("the lid is open");
+
+  await button("Pause").click();
+  await button("Resume").click();
+  await button("Pause").waitFor();
+  expect(await app.window.getByText("The printer did not take that").count()).toBe(0);
+
+  await button("Stop").click();
+  const question = app.window.getByRole("dialog", { name: "Stop the print on Alder?" });
+  await question.getByRole("button", { name: "Stop", exact: true }).click();
+  await says("Not printing");
+});
+
+test("a printer is renamed, marked broken and mended, and removed", async () => {
+  await go(`/printers/${await idOf("Rowan")}`);
+  const rename = async (name: string) => {
+    await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+    await app.window.getByRole("textbox", { name: "Name" }).fill(name);
+    await app.window.keyboard.press("Enter");
+  };
+  const titled = (name: string) => app.window.getByRole("heading", { level: 1, name }).waitFor();
+  await refuse("PrinterService.RenamePrinter", "another printer is called Oak");
+  await rename("Oak");
+  await open("The new name was not taken");
+  await says("another printer is called Oak");
+  await titled("Rowan");
+  await rename("Willow");
+  await titled("Willow");
+
+  // Saving goes on while the keys are pressed again.
+  await app.simulation({ next: { method: "PrinterService.SetBroken", delayMs: 300 } });
+  await button("Mark broken…").click();
+  await app.window.getByRole("textbox", { name: "What is wrong" }).fill(" The fan is loud ");
+  await app.window.keyboard.press("Meta+Enter");
+  await app.window.keyboard.press("Meta+Enter");
+  await button("Mark mended").waitFor();
+  const { calls } = await app.simulation<{ calls: { request: object }[] }>({
+    calls: "PrinterService.SetBroken",
+  });
+  expect(calls.map(({ request }) => request)).toEqual([
+    expect.objectContaining({ broken: true, note: "The fan is loud" }),
+  ]);
+  await says("The fan is loud");
+  await button("Mark mended").click();
+  await app.window.getByRole("dialog").getByRole("button", { name: "Mark mended" }).click();
+  await button("Mark broken…").waitFor();
+
+  await button("Remove printer…").click();
+  await button("Remove the printer").click();
+  await button(/^Cedar/).waitFor();
+  expect(await button(/^Willow/).count()).toBe(0);
+});
+
+test("a link opens the sheet that adds a printer, once", async () => {
+  await go("/queue");
+  await go("/printers?add=1");
+  const type = (name: string, text: string) =>
+    app.window.getByRole("textbox", { name, exact: true }).fill(text);
+  await type("Address", "192.168.1.46");
+  await type("Serial number", "0300ca510400273");
+  await type("Access code", "00000000");
+  await button("Add printer").click();
+  await says(/refused the access code/);
+  await type("Access code", "12345678");
+  await app.window.keyboard.press("Enter");
+  await button(/^Hazel/).waitFor();
+  expect(await app.window.getByRole("dialog").count()).toBe(0);
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await app.window.getByRole("heading", { level: 1, name: "Queue" }).waitFor();
+});
+
+test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {
+  await go("/printers");
+  const cedar = app.window.getByRole("article", { name: "Cedar" });
+  const id = await idOf("Cedar");
+  await refuse("PrinterService.SetPlateClear", "its camera sees a print");
+  await cedar.getByRole("button", { name: "Mark clear" }).click();
+  await cedar.getByRole("button", { name: "The plate could not be marked" }).click();
+  await says("its camera sees a print");
+
+  await app.simulation({ printer: id, set: { errors: [{ code: "0500_4003", message: "Jam." }] } });
+  await cedar.getByRole("button", { name: "Jam" }).click();
+  await cedar.getByRole("button", { name: "Clear", exact: true }).click();
+  await cedar.getByRole("button", { name: "Jam" }).waitFor({ state: "detached" });
+
+  await app.simulation({ next: { method: "PrinterService.SetPlateClear", delayMs: 2000 } });
+  await cedar.getByRole("button", { name: "Mark clear" }).click();
+  await cedar.getByText("Clear", { exact: true }).waitFor({ timeout: 1500 });
+});
