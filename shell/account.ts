@@ -1,21 +1,151 @@
-/** The account service: signing in and out, and this computer's word to it that it is there. */
+import { arch, hostname } from "node:os";
+import { Code, ConnectError, createClient } from "@connectrpc/connect";
+import { createConnectTransport } from "@connectrpc/connect-web";
+import { app, BrowserWindow } from "electron";
+import { ClientKind, ClientService, CloudAccountService } from "../protocol";
+import { config, restoreLocalProfile, saveConfig, saveLocalProfile } from "./config";
+import { ACCOUNT, inWords } from "./forwarding/frayed";
+import { installed } from "./installation";
+import { clock, surroundings } from "./surroundings";
 
-const UNAVAILABLE = "Accounts are not available in this version of quarn.";
+/** Signing in to the account service on a page of its own, and out again. */
 
-export const accountServer = () => "";
+const ANSWER_WITHIN = 15_000;
+const POLL_EVERY = 1000;
 
-export async function signInToAccount(_server: string): Promise<void> {
-  throw new Error(UNAVAILABLE);
+/** Has the person sign in, and uses the account from then on; whoever calls starts what it needs. */
+export async function signInToAccount(address: string): Promise<void> {
+  const server = originOf(address);
+  const attempt = await accounts(server).beginCloudSignIn({
+    deviceName: hostname() || app.getName(),
+    clientKind: ClientKind.DESKTOP,
+  });
+  if (!isOn(server, attempt.signinUrl)) {
+    throw new Error("The sync server returned an invalid sign-in address.");
+  }
+  const window = openSignInPage(server, attempt.signinUrl);
+  try {
+    await enter(server, await credential(server, attempt, window));
+  } finally {
+    if (!window.isDestroyed()) window.destroy();
+  }
+}
+
+/** The service's own origin; its calls and its page carry a credential, so nobody may listen. */
+function originOf(address: string): string {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  const isSafe =
+    url?.protocol === "https:" ||
+    (url?.protocol === "http:" && ["localhost", "127.0.0.1"].includes(url.hostname));
+  if (!url || !isSafe || url.href !== `${url.origin}/`) {
+    throw new Error("Enter the HTTPS address of your Quarn sync server.");
+  }
+  return url.origin;
+}
+
+const isOn = (server: string, address: string) =>
+  URL.canParse(address) && new URL(address).origin === server;
+
+function openSignInPage(server: string, address: string): BrowserWindow {
+  const window = new BrowserWindow({
+    width: 500,
+    height: 720,
+    title: "Sign in to mirelo",
+    autoHideMenuBar: true,
+    webPreferences: {
+      // The service still knows the person the next time.
+      partition: "persist:quarn-identity",
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+    },
+  });
+  window.on("page-title-updated", (event) => event.preventDefault());
+  const { webContents } = window;
+  webContents.session.setPermissionRequestHandler((_contents, _permission, answer) =>
+    answer(false),
+  );
+  webContents.session.setPermissionCheckHandler(() => false);
+  webContents.setWindowOpenHandler(() => ({ action: "deny" }));
+  const guard = (event: { url: string; preventDefault(): void }) => {
+    if (!event.url.startsWith("https:") && !isOn(server, event.url)) event.preventDefault();
+  };
+  webContents.on("will-navigate", guard);
+  webContents.on("will-redirect", guard);
+  // A page that cannot be reached is told by the polls, which then fail too.
+  window.loadURL(address).catch(() => {});
+  return window;
+}
+
+interface Attempt {
+  attemptId: string;
+  secret: string;
+  expiresAt: bigint;
+}
+
+/** Waits until the person has signed in, and gives what the service then gave this computer. */
+async function credential(server: string, attempt: Attempt, window: BrowserWindow) {
+  const { attemptId, secret, expiresAt } = attempt;
+  while (!window.isDestroyed() && clock.now() < Number(expiresAt)) {
+    const { ready, token } = await accounts(server).pollCloudSignIn({ attemptId, secret });
+    if (ready) return token;
+    await new Promise<void>((done) => clock.setTimeout(done, POLL_EVERY));
+  }
+  throw new Error("Sign-in was canceled or expired.");
+}
+
+/** Puts the account in use, or gives its new credential back. */
+async function enter(server: string, token: string) {
+  try {
+    await registerDesktop(server, token);
+    await saveLocalProfile();
+    await saveConfig(({ device }) => ({ account: true, hosting: false, server, token, device }));
+  } catch (error) {
+    await accounts(server)
+      .revokeCloudCredential({}, bearing(token))
+      .catch(() => {});
+    throw error;
+  }
+}
+
+async function registerDesktop(server: string, token: string) {
+  const { platform } = surroundings;
+  const client = {
+    kind: ClientKind.DESKTOP,
+    name: hostname() || app.getName(),
+    platform: platform === "win32" ? "windows" : platform,
+    arch: arch() === "x64" ? "amd64" : arch(),
+    version: app.getVersion(),
+    canUpdate: installed(),
+  };
+  await createClient(ClientService, transportTo(server)).registerClient(client, bearing(token));
 }
 
 /** Gives up the account and brings back the settings from before it. */
-export async function signOutOfAccount(): Promise<void> {}
-
-export function startClientHeartbeat() {}
-
-export function stopClientHeartbeat() {}
-
-/** Asks for the newest version on all of the account's computers. */
-export async function requestQuarnUpdate(): Promise<void> {
-  throw new Error(UNAVAILABLE);
+export async function signOutOfAccount(): Promise<void> {
+  const { account, server, token } = config();
+  if (!account) return;
+  try {
+    // The person waits for it, however long it takes.
+    await accounts(server).revokeCloudCredential({}, { ...bearing(token), timeoutMs: 0 });
+  } catch (error) {
+    // Already given up elsewhere.
+    if (ConnectError.from(error).code !== Code.Unauthenticated) throw error;
+  }
+  await restoreLocalProfile();
 }
+
+const bearing = (token: string) => ({ headers: { Authorization: `Bearer ${token}` } });
+
+const accounts = (server: string) => createClient(CloudAccountService, transportTo(server));
+
+/** Straight to the service, which the settings don't name yet. It follows no redirects. */
+const transportTo = (server: string) =>
+  createConnectTransport({
+    baseUrl: server,
+    defaultTimeoutMs: ANSWER_WITHIN,
+    fetch: (input, init) =>
+      fetch(input, init).catch((failure) => {
+        throw inWords(failure, ACCOUNT);
+      }),
+  });

@@ -1,15 +1,11 @@
-import {
-  accountServer,
-  signInToAccount,
-  signOutOfAccount,
-  startClientHeartbeat,
-  stopClientHeartbeat,
-} from "./account";
+import { signInToAccount, signOutOfAccount } from "./account";
 import { track } from "./analytics";
 import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, sameQuarn, saveConfig } from "./config";
 import { forgetCopies, ownerOf } from "./copies";
+import { startClientHeartbeat, stopClientHeartbeat } from "./heartbeat";
 import { forgetGiven, reloadWithGiven } from "./opening";
+import { accountServer } from "./outside";
 import { broadcast, tell } from "./pages";
 import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
@@ -42,19 +38,18 @@ async function fitServices() {
   }
   if (record.account && record.token) startClientHeartbeat();
   else stopClientHeartbeat();
-  try {
-    await startClientApi();
-  } catch (error) {
-    // The account works without the command line.
-    console.error("command-line bridge:", error);
-  }
+  // Last, as everything else works without the command line.
+  await startClientApi();
 }
 
 /** The common end of a switch to another quarn. */
 async function switched() {
-  await fitServices();
-  broadcast("navigate", ":reload");
-  track("settings_changed", { setting: "quarn" });
+  try {
+    await fitServices();
+  } finally {
+    broadcast("navigate", ":reload");
+    track("settings_changed", { setting: "quarn" });
+  }
 }
 
 /** The host serves: at every start of its program. */
@@ -118,9 +113,16 @@ export async function useThisComputer() {
   track("settings_changed", { setting: "quarn" });
 }
 
-export async function signIn() {
-  await signInToAccount(accountServer());
-  await switched();
+let signingIn: Promise<void> | undefined;
+
+/** Whoever asks while somebody signs in gets the same outcome. */
+export function signIn(): Promise<void> {
+  signingIn ??= signInToAccount(accountServer())
+    .then(switched)
+    .finally(() => {
+      signingIn = undefined;
+    });
+  return signingIn;
 }
 
 export async function signOut() {

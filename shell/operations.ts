@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { extname } from "node:path";
 import { app, clipboard, shell } from "electron";
 import type { UploadResult } from "../bridge/records";
-import { accountServer } from "./account";
 import { analytics, setSharing, track } from "./analytics";
 import { handOff, hasBambuConnect } from "./bambu-connect";
 import { blobCacheUse } from "./blob-cache";
@@ -12,21 +11,24 @@ import { pickFiles, pickFolder, popUpMenu, saveFile } from "./dialogs";
 import { engine, timing } from "./engine";
 import { checkExtension, extensionFolder, extensionState } from "./extension";
 import { facts } from "./facts";
+import { requestQuarnUpdate } from "./heartbeat";
 import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
 import { windowLoaded } from "./main-window";
 import { join, signIn, signOut, useThisComputer } from "./mode";
 import { notify } from "./notify";
 import { onboarding, setOnboarding } from "./onboarding";
-import { login, openSignIn, signOut as signOutOfOnshape } from "./onshape/login";
-import { onshapeQueue } from "./onshape/queue";
+import { login, signOut as signOutOfOnshape } from "./onshape/login";
+import { openSignIn } from "./onshape/sign-in-window";
+import { onshapeQueue } from "./onshape/start";
 import { openWindow, takeOpened } from "./opening";
 import { renderScad } from "./openscad";
+import { accountServer } from "./outside";
 import { broadcast, openExternal, pageWindow } from "./pages";
 import { fitPanel, hidePanel } from "./panel";
 import { saveBlob } from "./save-blob";
 import { serve } from "./serve";
 import { findQuarns } from "./server/find";
-import { checkForUpdates, installUpdate, updateQuarn, updateState } from "./updates";
+import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 
 /** Everything the pages may ask of the shell. */
 export function serveOperations() {
@@ -72,7 +74,8 @@ export function serveOperations() {
       extension: extensionState,
       checkExtension,
       updates: updateState,
-      updateQuarn,
+      // The computers of an account are updated together.
+      updateQuarn: () => (config().account ? requestQuarnUpdate() : updateNow()),
       analytics,
     },
     {

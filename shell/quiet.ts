@@ -28,6 +28,7 @@ export const quiet: QuietTests = {
     }
   },
   restarting: () => replaceFile(marker(), JSON.stringify({ open: windowClosedFor() === 0 })),
+  staying: () => rm(marker(), { force: true }),
 };
 
 /** The marker of a restart for an update; it counts for one start. */

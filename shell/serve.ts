@@ -1,3 +1,4 @@
+import { ConnectError } from "@connectrpc/connect";
 import { type BrowserWindow, ipcMain } from "electron";
 import type { Messages, Requests } from "../bridge/bridge";
 import { messages, requests } from "../bridge/channels";
@@ -21,7 +22,8 @@ export function serve(answers: Served<Requests>, actions: Served<Messages>) {
     ipcMain.handle(channel, (event, ...args) => {
       const asker = senderWindow(event);
       if (!asker) throw new Error("Only quarn's own pages may ask this.");
-      return answer.apply(asker, args);
+      const given = answer.apply(asker, args);
+      return given instanceof Promise ? given.catch(inPlainWords) : given;
     });
   }
   for (const [name, channel] of Object.entries(messages)) {
@@ -36,4 +38,9 @@ export function serve(answers: Served<Requests>, actions: Served<Messages>) {
       }
     });
   }
+}
+
+/** The framework puts an error's kind before its message, and people read that. */
+function inPlainWords(error: unknown): never {
+  throw error instanceof ConnectError ? new Error(error.rawMessage) : error;
 }

@@ -1,5 +1,9 @@
 import { app } from "electron";
 import type { UpdateState } from "../bridge/records";
+import { track } from "./analytics";
+import { messageOf } from "./forwarding/frayed";
+import { installed } from "./installation";
+import { clock } from "./surroundings";
 
 /** Tells when an installation disturbs nobody. Times are in milliseconds. */
 export interface QuietTests {
@@ -11,21 +15,134 @@ export interface QuietTests {
   busy(): Promise<boolean>;
   /** Notes what the next start must know. */
   restarting(): Promise<void>;
+  /** The restart does not come after all. */
+  staying(): Promise<void>;
 }
 
-export const updateState = (): UpdateState => ({
-  version: app.getVersion(),
-  ready: "",
-  checking: false,
-  checkedAt: 0,
-  error: "",
-});
+const FIRST_CHECK = 30_000;
+const CHECK_EVERY = 60 * 60_000;
+const TRY_EVERY = 60_000;
+const QUIET_FOR = 10 * 60_000;
 
-export function startUpdates(_quiet: QuietTests, _changed: (state: UpdateState) => void) {}
+let state = { ready: "", checking: false, checkedAt: 0, error: "" };
+let changed: (state: UpdateState) => void = () => {};
+let quiet: QuietTests | undefined;
+/** The person wants the newest version as soon as it is there. */
+let asked = false;
+let installing = false;
 
-export function checkForUpdates() {}
+let mayInstall: () => boolean = () => true;
+let leaving: () => Promise<void> = async () => {};
+let downloaded: () => void = () => {};
 
-export async function installUpdate(): Promise<void> {}
+/** Has every installation wait until `gate` is true. */
+export function setFleetGate(gate: typeof mayInstall) {
+  mayInstall = gate;
+}
 
-/** What a person asks for by "update now". */
-export async function updateQuarn(): Promise<void> {}
+/** Has every installation wait for `step`, whether that succeeds or not. */
+export function beforeInstall(step: typeof leaving) {
+  leaving = step;
+}
+
+/** Calls `step` whenever a download has ended. */
+export function onReady(step: typeof downloaded) {
+  downloaded = step;
+}
+
+export const updateState = (): UpdateState => ({ version: app.getVersion(), ...state });
+
+function change(next: Partial<typeof state>) {
+  state = { ...state, ...next };
+  changed(updateState());
+}
+
+export function startUpdates(tests: QuietTests, onChange: typeof changed) {
+  quiet = tests;
+  changed = onChange;
+  if (!installed()) return;
+  clock.setTimeout(checkForUpdates, FIRST_CHECK);
+  clock.setInterval(checkForUpdates, CHECK_EVERY);
+  clock.setInterval(tryInstalling, TRY_EVERY);
+}
+
+let loaded: ReturnType<typeof loadUpdater> | undefined;
+
+/** The system's updater. The start needs none of it, and it takes a while to load. */
+function updater() {
+  loaded ??= loadUpdater();
+  return loaded;
+}
+
+async function loadUpdater() {
+  const { autoUpdater } = await import("electron-updater");
+  autoUpdater.autoDownload = true;
+  autoUpdater.autoInstallOnAppQuit = false;
+  autoUpdater.on("checking-for-update", () => change({ checking: true, error: "" }));
+  autoUpdater.on("update-not-available", () => {
+    asked = false;
+    change({ checking: false, checkedAt: clock.now() });
+  });
+  autoUpdater.on("update-downloaded", ({ version }) => {
+    if (state.ready !== version) {
+      track("update_downloaded", { from: app.getVersion(), to: version });
+    }
+    change({ checking: false, checkedAt: clock.now(), ready: version });
+    downloaded();
+    if (asked) void installAsked();
+  });
+  autoUpdater.on("error", failed);
+  return autoUpdater;
+}
+
+function failed(error: unknown) {
+  // Another day's update must not interrupt whoever asked for this one.
+  asked = false;
+  if (installing) quiet?.staying().catch(() => {});
+  change({ checking: false, error: messageOf(error) });
+}
+
+export async function checkForUpdates(): Promise<void> {
+  if (!installed()) return;
+  try {
+    const found = await (await updater()).checkForUpdates();
+    await found?.downloadPromise;
+  } catch (error) {
+    failed(error);
+  }
+}
+
+async function tryInstalling() {
+  if (asked) return installAsked();
+  if (!quiet || !mayInstall() || !state.ready) return;
+  if (Math.max(quiet.windowClosedFor(), quiet.away()) < QUIET_FOR) return;
+  if (!(await quiet.busy())) await installUpdate();
+}
+
+/** Installs for somebody who asked: at once, but never while a print is being sent. */
+export async function installAsked(): Promise<void> {
+  if (!quiet || !state.ready || installing) return;
+  if (!(await quiet.busy())) await installUpdate();
+}
+
+/** Ends the application, installs what was downloaded, and starts again. It is tried once a run. */
+export async function installUpdate(): Promise<void> {
+  if (!state.ready || !mayInstall() || installing) return;
+  installing = true;
+  await leaving().catch(() => {});
+  // Without the note the next start opens the window, and that will do.
+  await quiet?.restarting().catch(() => {});
+  try {
+    (await updater()).quitAndInstall(true, true);
+  } catch (error) {
+    failed(error);
+  }
+}
+
+/** Gets the newest version and restarts into it; one that is there already, now. */
+export async function updateNow(): Promise<void> {
+  if (!installed()) return;
+  asked = true;
+  void checkForUpdates();
+  await installAsked();
+}

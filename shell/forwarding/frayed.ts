@@ -112,10 +112,10 @@ export function reason(failure: unknown): Reason {
 const beyondReach = (why: string) => `cannot be reached from this computer (${why})`;
 
 /** The same failure with a message that can be shown; any but a network failure has one already. */
-export function inWords(failure: unknown): unknown {
+export function inWords(failure: unknown, hop = serverHop()): unknown {
   const cause = networkFailure(failure);
   if (!cause) return failure;
-  return new Error(sentence(serverHop(), beyondReach(reason(failure).why)), { cause });
+  return new Error(sentence(hop, beyondReach(reason(failure).why)), { cause });
 }
 
 export function unreachable(failure: unknown, caller: Caller = {}): Response {
