@@ -17,6 +17,7 @@ const EVENTS = [
   "did-finish-load",
   "did-start-navigation",
   "will-navigate",
+  "will-redirect",
   "did-navigate",
   "did-navigate-in-page",
   "dom-ready",
@@ -156,9 +157,14 @@ export class WebContents extends Emitter {
   /** Asks the shell before a page leaves, then lets the request go its way. */
   private async requested(cdp: CDPSession, held: Held): Promise<void> {
     const { request, frameId, resourceType, redirectedRequestId } = held;
-    if (frameId === this.frameId && resourceType === "Document" && !redirectedRequestId) {
+    if (frameId === this.frameId && resourceType === "Document") {
       const url = request.url + (request.urlFragment ?? "");
       const details = this.navigation(url, false);
+      if (redirectedRequestId) {
+        if (allowed(this, "will-redirect", details, url, false, true)) await letGo(cdp, held);
+        else await refuse(cdp, held, "Aborted");
+        return;
+      }
       this.emit("did-start-navigation", details, url, false, true);
       // A reload that no page asked for comes from a driving program or the developer tools.
       const asks = !this.sent && (this.asked || url !== this.url);

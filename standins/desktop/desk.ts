@@ -40,7 +40,7 @@ let calls: Call[] = [];
 
 /** Notes what the application asked of the system. */
 export function asked(name: string, ...args: unknown[]): void {
-  calls.push({ name, args });
+  if (desk.drive) calls.push({ name, args });
 }
 
 export function takeCalls(): Call[] {

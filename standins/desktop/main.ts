@@ -43,6 +43,7 @@ async function main(): Promise<void> {
   const { data, drive, headless, dark, launch } = options;
   Object.assign(desk, { root, data, drive, headless, dark });
   surroundings.platform = options.platform;
+  if (options.installed) surroundings.packaged = true;
 
   const later = ({ args, folder, data }: Launch) =>
     app.whenReady().then(() => app.emit("second-instance", {}, args, folder, decode(data)));

@@ -5,6 +5,8 @@ export interface Options {
   drive: boolean;
   data: string;
   platform: NodeJS.Platform;
+  /** As a build that was installed, which keeps itself up to date and opens at login. */
+  installed: boolean;
   dark: boolean;
   headless: boolean;
   /** What the application itself was launched with. */
@@ -42,6 +44,7 @@ export function readOptions(args: readonly string[], root: string): Options {
     drive,
     data: resolve(value("--data") ?? resolve(root, "data/quarn")),
     platform: platform as NodeJS.Platform,
+    installed: flag("--installed"),
     dark: flag("--dark"),
     headless: headless || (!headed && (drive || !hasDisplay())),
     launch: left,
