@@ -1,0 +1,29 @@
+import { SvelteMap, SvelteSet } from "svelte/reactivity";
+import { message } from "../../data/formats";
+import { notifications } from "../../data/notifications.svelte";
+
+/**
+ * How the person's answers went, by notification: its card goes while the answer is out, and is
+ * another one when it comes back.
+ */
+class Answers {
+  readonly out = new SvelteSet<string>();
+  readonly refused = new SvelteMap<string, string>();
+
+  /** Gives back whether the server took it. */
+  async give(id: string, choice: string): Promise<boolean> {
+    this.refused.delete(id);
+    this.out.add(id);
+    try {
+      await notifications.answer(id, choice, "popover");
+      return true;
+    } catch (error) {
+      this.refused.set(id, message(error));
+      return false;
+    } finally {
+      this.out.delete(id);
+    }
+  }
+}
+
+export const answers = new Answers();
