@@ -27,10 +27,12 @@ test("the Tab key reaches the chosen row, else the first that can be pressed", a
   expect(neighbour(row("a"), "ArrowUp")).toBeUndefined();
 });
 
-test("arrows step over what cannot be pressed", () => {
-  document.body.innerHTML = `<i id="a" role="option"></i><b></b><i id="c" role="option"></i>`;
-  const [first, last] = document.querySelectorAll("i");
+test("arrows step over what cannot be pressed, and into wrappers", () => {
+  document.body.innerHTML = `<i role="option"></i><div role="listbox">
+    <p><i role="option"></i></p><b></b><p><i role="option"></i></p></div><i role="option"></i>`;
+  const [, first, last] = document.querySelectorAll("i");
   expect(neighbour(first as Element, "ArrowDown")).toBe(last);
   expect(neighbour(last as Element, "ArrowUp")).toBe(first);
   expect(neighbour(last as Element, "ArrowDown")).toBeUndefined();
+  expect(neighbour(first as Element, "ArrowUp")).toBeUndefined();
 });

@@ -1,4 +1,5 @@
 const OPTION = '[role="option"]';
+const LIST = '[role="listbox"]';
 
 /**
  * Lets the Tab key reach one row of a list: the chosen one, else the first that can be pressed.
@@ -26,10 +27,16 @@ export function tabStop(list: HTMLElement): () => void {
   return () => observer.disconnect();
 }
 
-/** The next pressable row before or after this one among its neighbours. */
+/** The next pressable row before or after this one in its list; rows may stand in wrappers. */
 export function neighbour(row: Element, key: string): HTMLElement | undefined {
-  const step = key === "ArrowDown" ? "nextElementSibling" : "previousElementSibling";
-  let beside = row[step];
-  while (beside && !beside.matches(OPTION)) beside = beside[step];
-  return beside instanceof HTMLElement ? beside : undefined;
+  const down = key === "ArrowDown";
+  const step = down ? "nextElementSibling" : "previousElementSibling";
+  for (let at: Element | null = row; at && !at.matches(LIST); at = at.parentElement) {
+    for (let beside = at[step]; beside; beside = beside[step]) {
+      if (beside.matches(OPTION)) return beside as HTMLElement;
+      const inside = beside.querySelectorAll<HTMLElement>(OPTION);
+      if (inside.length > 0) return inside[down ? 0 : inside.length - 1];
+    }
+  }
+  return undefined;
 }

@@ -1,5 +1,6 @@
 import type { Component } from "svelte";
 import Printers from "../printers/Printers.svelte";
+import Queue from "../queue/Queue.svelte";
 import Design from "./Design.svelte";
 import Later from "./Later.svelte";
 
@@ -19,7 +20,7 @@ function page<Props extends object>(component: Component<Props>, props: Props): 
 /** The page of a route: by the first part of its path, from the parts after it and its query. */
 const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string) => Page> = {
   printers: (_, id) => page(Printers, { id }),
-  queue: () => page(Later, { title: "Queue", holds: "The prints that wait for a printer" }),
+  queue: () => page(Queue, {}),
   library: (_, tab, part) => {
     if (tab !== "parts")
       return page(Later, { title: "Beds", holds: "Your beds and their folders" });

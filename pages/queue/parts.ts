@@ -1,0 +1,45 @@
+import { type Bed, type Job, JobState } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Ends } from "./plan-words";
+
+export interface QueueParts {
+  /** Being sent to a printer. */
+  starting: Job[];
+  ready: Job[];
+  later: Job[];
+}
+
+export function partsOf(queue: Job[]): QueueParts {
+  const queued = queue.filter(({ state }) => state === JobState.QUEUED);
+  return {
+    starting: queue.filter(({ state }) => state === JobState.STARTING),
+    ready: queued.filter(({ later }) => !later),
+    later: queued.filter(({ later }) => later),
+  };
+}
+
+/** A print that can be listed, for its bed is known. */
+export interface Listed {
+  id: string;
+  job: Job;
+  bed: Bed;
+}
+
+export function listed(jobs: Job[], beds: Map<string, Bed>): Listed[] {
+  return jobs.flatMap((job) => {
+    const bed = beds.get(job.bedId);
+    return bed ? { id: job.id, job, bed } : [];
+  });
+}
+
+/** How much is queued, and when it will be done. */
+export function subtitleOf({ ready, later }: QueueParts, ends: Ends | undefined): string {
+  if (ready.length + later.length === 0) return "";
+  const counts = [
+    ready.length > 0 ? `${ready.length} ready` : "Nothing ready",
+    later.length > 0 && `${later.length} later`,
+  ];
+  const words = counts.filter(Boolean).join(" · ");
+  if (ready.length === 0 || !ends) return words;
+  if (!ends.when) return `${words}, done once its slicing is`;
+  return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}`;
+}

@@ -1,0 +1,52 @@
+import type { Bed, Job } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { JobState, SliceState } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { dateTime, plural } from "../data/formats";
+import { bedEstimate, filamentWords } from "./bed-words";
+
+export function isSent({ state }: Job): boolean {
+  return state === JobState.STARTING;
+}
+
+/** What a queued print is, in one line. */
+export function factsLine(job: Job, bed: Bed): string {
+  const sliced = bed.sliceState === SliceState.READY;
+  return [
+    plural(bed.items.length, "part"),
+    sliced && filamentWords(bed, bedEstimate(bed).weight),
+    `queued ${dateTime(job.queuedAt)}`,
+    !isSent(job) && job.waiting,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
+/** A printer by its id, or a word such as "Any printer". */
+export interface Where {
+  id?: string;
+  name: string;
+  gone?: boolean;
+}
+
+/** Where a print may print. `nameOf` is missing until the printers are known. */
+export function whereOf(
+  { printerId, target }: Pick<Job, "printerId" | "target">,
+  nameOf: ((id: string) => string | undefined) | undefined,
+): Where[] {
+  const ids = printerId ? [printerId] : (target?.printerIds ?? []);
+  if (ids.length > 0) {
+    if (!nameOf) return [];
+    return ids.map((id) => ({
+      id,
+      name: nameOf(id) ?? "A printer",
+      gone: nameOf(id) === undefined,
+    }));
+  }
+  if (target?.model) return [{ name: `Any ${target.model}` }];
+  return target?.any ? [{ name: "Any printer" }] : [];
+}
+
+/** What clearing the codes of these printers means. */
+export function clearWords(names: string[]): string {
+  const report = names.length > 1 ? "they report" : "it reports";
+  return `Prints start on ${names.join(" and ")} anyway. A code ${report} later blocks again.`;
+}
