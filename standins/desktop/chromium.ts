@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
+import { way } from "./network";
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
 
@@ -66,6 +67,7 @@ export async function startChromium(
     colorScheme: null,
     reducedMotion: null,
     acceptDownloads: true,
+    proxy: await way,
     chromiumSandbox: !root,
     handleSIGINT: false,
     handleSIGTERM: false,

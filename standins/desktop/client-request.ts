@@ -2,6 +2,7 @@ import { Readable } from "node:stream";
 import type { ClientRequestConstructorOptions } from "electron";
 import { type BrowserContext, request as fresh } from "playwright-core";
 import type { Cookies } from "./cookies";
+import { way } from "./network";
 import { checkOptions, Emitter, unsupported } from "./strict";
 
 const ERRORS: [RegExp, string][] = [
@@ -11,6 +12,7 @@ const ERRORS: [RegExp, string][] = [
   [/ECONNRESET|EPIPE/, "CONNECTION_RESET"],
   [/ETIMEDOUT/, "CONNECTION_TIMED_OUT"],
   [/ENETUNREACH|EHOSTUNREACH/, "ADDRESS_UNREACHABLE"],
+  [/Proxy connection ended/, "INTERNET_DISCONNECTED"],
   [/certificate|self.signed/i, "CERT_AUTHORITY_INVALID"],
 ];
 
@@ -105,7 +107,7 @@ export class ClientRequest extends Emitter {
   private async ask(url: string, method: string): Promise<Answer> {
     const context = this.withCookies
       ? (await this.session.context).request
-      : await fresh.newContext();
+      : await fresh.newContext({ proxy: await way });
     try {
       const response = await context.fetch(url, {
         method,

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import Module, { createRequire } from "node:module";
 import { join, resolve } from "node:path";
+import { HOST, OnshapeSite } from "../onshape/site";
 import { app } from "./app";
 import { findChromium, running, startChromium } from "./chromium";
 import { decode, encode } from "./clone";
@@ -9,6 +10,7 @@ import { desk, surroundings } from "./desk";
 import { electron } from "./electron";
 import { type Launch, takeFolder } from "./instance";
 import { endWithUs } from "./keeper";
+import { openNetwork, play } from "./network";
 import { readOptions } from "./options";
 import { serverOf, windowOpened } from "./readiness";
 import { openLoopback, schemesAreFixed } from "./scheme";
@@ -83,7 +85,10 @@ async function main(): Promise<void> {
   endWithUs();
   const secret = randomBytes(16).toString("hex");
   process.env.QUARN_SIMULATION_SECRET = secret;
-  await openLoopback();
+  await Promise.all([openLoopback(), openNetwork()]);
+  const onshape = new OnshapeSite();
+  play(HOST, () => onshape.open());
+  for (const [host, port] of options.hosts) play(host, async () => port);
   // Standard output is for the one line that a driving program reads.
   if (drive) console.log = console.info = console.error;
   loadShell(launch);

@@ -9,6 +9,8 @@ export interface Options {
   installed: boolean;
   dark: boolean;
   headless: boolean;
+  /** Hosts of the outside world, and the loopback ports that play them. */
+  hosts: [host: string, port: number][];
   /** What the application itself was launched with. */
   launch: string[];
 }
@@ -37,6 +39,12 @@ export function readOptions(args: readonly string[], root: string): Options {
   const platform = value("--platform") ?? process.platform;
   if (!PLATFORMS.includes(platform))
     throw new Error(`--platform is one of ${PLATFORMS.join(", ")}.`);
+  const hosts: Options["hosts"] = [];
+  for (let played = value("--host"); played; played = value("--host")) {
+    const [host = "", port] = played.split("=");
+    if (!Number(port)) throw new Error("--host is a name and a port, as example.com=8000.");
+    hosts.push([host, Number(port)]);
+  }
   const headed = flag("--headed");
   const headless = flag("--headless");
   const drive = flag("--drive");
@@ -46,6 +54,7 @@ export function readOptions(args: readonly string[], root: string): Options {
     platform: platform as NodeJS.Platform,
     installed: flag("--installed"),
     dark: flag("--dark"),
+    hosts,
     headless: headless || (!headed && (drive || !hasDisplay())),
     launch: left,
   };

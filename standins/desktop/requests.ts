@@ -52,16 +52,18 @@ export async function letGo(cdp: CDPSession, held: Held): Promise<void> {
       await cdp.send("Fetch.continueRequest", { requestId: held.requestId });
     }
   } catch (error) {
-    console.error(`${url}:`, error);
-    await refuse(cdp, held, "Failed");
+    if (await refuse(cdp, held, "Failed")) console.error(`${url}:`, error);
   }
 }
 
-export async function refuse(
+/** Fails a request, and tells whether its page was still there. */
+export function refuse(
   cdp: CDPSession,
   { requestId }: Held,
   errorReason: "Aborted" | "Failed",
-): Promise<void> {
-  // The page may have gone meanwhile.
-  await cdp.send("Fetch.failRequest", { requestId, errorReason }).catch(() => {});
+): Promise<boolean> {
+  return cdp.send("Fetch.failRequest", { requestId, errorReason }).then(
+    () => true,
+    () => false,
+  );
 }

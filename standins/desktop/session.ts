@@ -31,7 +31,12 @@ export class Session {
       ? running.then(async ({ profile }) => {
           const browser = profile.browser();
           if (!browser) throw new Error("Chromium has gone.");
-          const context = await browser.newContext({ viewport: null, colorScheme: null });
+          const context = await browser.newContext({
+            viewport: null,
+            colorScheme: null,
+            // The hosts played on this computer vouch for themselves.
+            ignoreHTTPSErrors: true,
+          });
           if (file) await context.addCookies(Cookies.kept(file));
           return context;
         })

@@ -1,0 +1,53 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { type AddressInfo, connect } from "node:net";
+
+/** The loopback port that plays a host of the outside world. */
+type Player = () => Promise<number>;
+
+const players = new Map<string, Player>();
+
+/** Has a port of this computer answer for a host. */
+export function play(host: string, port: Player): void {
+  players.set(host, port);
+}
+
+/** What a browser's context needs to know of the network. */
+export interface Way {
+  server: string;
+  bypass: string;
+}
+
+let found: (way: Way) => void;
+/** The way out for pages and for the shell's requests. */
+export const way = new Promise<Way>((resolve) => {
+  found = resolve;
+});
+
+/**
+ * The network as far as it goes here: this computer itself, and the hosts that are played on it.
+ * Whatever else is asked for finds no connection, so that nothing here ever calls a real service.
+ */
+export async function openNetwork(): Promise<void> {
+  const proxy = createServer((_request, response) => response.destroy());
+  proxy.on("connect", async (request, client, head) => {
+    client.on("error", () => {});
+    const port = await players.get(request.url?.replace(/:443$/, "") ?? "")?.();
+    if (!port) {
+      client.destroy();
+      return;
+    }
+    const server = connect(port, "127.0.0.1", () => {
+      client.write("HTTP/1.1 200 Connection established\r\n\r\n");
+      server.write(head);
+      server.pipe(client).pipe(server);
+    });
+    server.on("error", () => client.destroy());
+    server.on("close", () => client.destroy());
+    client.on("close", () => server.destroy());
+  });
+  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  proxy.unref();
+  const { port } = proxy.address() as AddressInfo;
+  found({ server: `http://127.0.0.1:${port}`, bypass: "127.0.0.1,localhost" });
+}
