@@ -60,7 +60,7 @@ export const TARGETS: Record<string, Target> = {
     },
   },
   desktop: {
-    from: ["standins/desktop", "shell/surroundings.ts"],
+    from: ["standins/desktop", "standins/onshape", "shell/surroundings.ts"],
     makes: "build/desktop/main.cjs",
     build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["playwright-core"]),
   },

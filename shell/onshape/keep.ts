@@ -1,0 +1,36 @@
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { userFile } from "../installation";
+
+const GB = 2 ** 30;
+
+/** Where the agent keeps files of Onshape, and how many bytes at most; `text` is what a person set. */
+export function keepPlace(text: string | undefined, userData: string) {
+  let set: { dir?: unknown; maxGB?: unknown } = {};
+  try {
+    set = JSON.parse(text ?? "") ?? {};
+  } catch {
+    // Nothing is set.
+  }
+  const { dir, maxGB } = set;
+  return {
+    folder: typeof dir === "string" && dir.startsWith("/") ? dir : join(userData, "onshape"),
+    limit: Math.round(
+      (typeof maxGB === "number" && Number.isFinite(maxGB) && maxGB > 0 ? maxGB : 20) * GB,
+    ),
+  };
+}
+
+/** Tells the agent where to keep files; nothing while there is no such folder, as on a missing drive. */
+export function onshapeKeepEnv(): Record<string, string> {
+  const file = userFile("onshape-keep.json");
+  try {
+    const text = existsSync(file) ? readFileSync(file, "utf8") : undefined;
+    const { folder, limit } = keepPlace(text, userFile());
+    if (!existsSync(dirname(folder))) return {};
+    mkdirSync(folder, { recursive: true });
+    return { QUARN_ONSHAPE_KEEP: folder, QUARN_ONSHAPE_KEEP_MAX: String(limit) };
+  } catch {
+    return {};
+  }
+}

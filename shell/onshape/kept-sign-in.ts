@@ -1,0 +1,84 @@
+import { rm } from "node:fs/promises";
+import { safeStorage } from "electron";
+import { inTurn, jsonText, PRIVATE, readJson, replaceNow } from "../files";
+import { Hearers } from "../hearers";
+import { userFile } from "../installation";
+import { surroundings } from "../surroundings";
+
+/**
+ * What the person last signed in to Onshape with. The password is only ever written as the system's
+ * credential store has sealed it; without a store only the email is kept.
+ */
+export interface KeptSignIn {
+  email: string;
+  /** Empty when there is none, or when it no longer opens. */
+  password: string;
+  /** There is a password, but the store cannot open it. */
+  unsealable: boolean;
+}
+
+const file = () => userFile("onshape-signin.json");
+
+const changes = new Hearers();
+export const onKeptChange = (hear: () => void) => changes.add(hear);
+
+/** On Linux there may only be a stand-in for the store, whose key everybody knows. */
+function canSeal(): boolean {
+  if (!safeStorage.isEncryptionAvailable()) return false;
+  if (surroundings.platform !== "linux") return true;
+  return !["basic_text", "unknown"].includes(safeStorage.getSelectedStorageBackend());
+}
+
+function sealed(password: string): string | undefined {
+  try {
+    return password && canSeal()
+      ? safeStorage.encryptString(password).toString("base64")
+      : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function opened(password: string): string {
+  try {
+    return canSeal() ? safeStorage.decryptString(Buffer.from(password, "base64")) : "";
+  } catch {
+    return "";
+  }
+}
+
+async function read(): Promise<{ email: string; password?: string } | undefined> {
+  const { email, password } = ((await readJson(file())) ?? {}) as Record<string, unknown>;
+  if (typeof email !== "string" || !email) return undefined;
+  return { email, ...(typeof password === "string" && password && { password }) };
+}
+
+const write = (kept: { email: string; password?: string | undefined }) =>
+  replaceNow(file(), jsonText(kept), PRIVATE);
+
+/** Changes what is kept; a disk that takes nothing costs no more than the next sign-in by hand. */
+async function change(how: () => Promise<unknown>) {
+  await inTurn(how).catch(() => {});
+  changes.tell();
+}
+
+export async function savedSignIn(): Promise<KeptSignIn | undefined> {
+  const kept = await read();
+  if (!kept) return undefined;
+  const password = kept.password ? opened(kept.password) : "";
+  return { email: kept.email, password, unsealable: Boolean(kept.password) && !password };
+}
+
+export const isKept = async () => Boolean((await savedSignIn())?.password);
+
+export const saveSignIn = (email: string, password: string) =>
+  change(() => write({ email, password: sealed(password) }));
+
+/** Keeps the email for the next sign-in. */
+export const forgetPassword = () =>
+  change(async () => {
+    const kept = await read();
+    if (kept?.password) await write({ email: kept.email });
+  });
+
+export const forgetSignIn = () => change(() => rm(file(), { force: true }));
