@@ -30,7 +30,7 @@ class Onshape {
     return fetch(this.#url + path, { headers });
   }
 
-  /** Comes back once the person's login is, or is no longer, as `signedIn` says; or after a while. */
+  /** Comes back once the person's login is no longer as `signedIn` says, or after a while. */
   async isSignedIn(signedIn?: boolean): Promise<boolean> {
     const answer = await this.ask(`/status${signedIn === undefined ? "" : `?wait=${signedIn}`}`);
     if (!answer.ok) throw new Error(`the application answered ${answer.status}`);
@@ -88,7 +88,7 @@ export async function runAgent(): Promise<void> {
         lookedAt = Date.now();
         await lookAround(onshape);
       }
-      const next = await onshape.isSignedIn(!signedIn);
+      const next = await onshape.isSignedIn(signedIn);
       if (next !== signedIn) console.log(next ? "signed in to Onshape" : "signed out of Onshape");
       if (next && !signedIn) lookedAt = 0;
       signedIn = next;
