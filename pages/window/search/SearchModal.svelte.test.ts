@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { flushSync, mount, unmount } from "svelte";
+import { expect, test, vi } from "vitest";
+import type { SearchResult } from "../../data/search";
+import SearchModal from "./SearchModal.svelte";
+
+test("the keys go round the results, and each new text begins at the first", () => {
+  Element.prototype.scrollIntoView = vi.fn();
+  const found = (title: string): SearchResult => ({
+    id: `bed:${title}`,
+    icon: "square.stack",
+    title,
+    kind: "Bed",
+    where: "Beds",
+  });
+  const props = $state({
+    query: "l",
+    results: ["Lamp", "Lid", "Lock"].map(found),
+    start: { title: "Search", detail: "" },
+    onpick: vi.fn(),
+    onclose: vi.fn(),
+  });
+  const modal = mount(SearchModal, { target: document.body, props });
+  flushSync();
+  const field = document.querySelector("input") as HTMLInputElement;
+  expect(document.activeElement).toBe(field);
+  const key = (name: string) => {
+    field.dispatchEvent(new KeyboardEvent("keydown", { key: name, bubbles: true }));
+    flushSync();
+    const lit = document.getElementById(field.getAttribute("aria-activedescendant") ?? "");
+    return lit?.querySelector(".title")?.textContent;
+  };
+  expect([key("ArrowUp"), key("ArrowDown"), key("ArrowDown")]).toEqual(["Lock", "Lamp", "Lid"]);
+  field.value = "lo";
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  expect(key("Shift")).toBe("Lamp");
+
+  key("ArrowUp");
+  props.results = props.results.slice(0, 2);
+  key("Enter");
+  expect(props.onpick).toHaveBeenCalledWith(found("Lid"));
+
+  props.results = [];
+  expect([key("ArrowDown"), key("Enter")]).toEqual([undefined, undefined]);
+  expect(props.onpick).toHaveBeenCalledOnce();
+  expect(document.body.textContent).toContain("Nothing found for “lo”");
+  unmount(modal);
+});

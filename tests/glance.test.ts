@@ -1,0 +1,99 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(() => app.close());
+
+const refuse = (method: string, message: string) =>
+  app.simulation({ next: { method, refuse: { message } } });
+
+test("a question pops out, and an answer that is refused comes back to it with the reason", async () => {
+  const { window } = app;
+  await window.getByRole("button", { name: /^Notifications, \d+ waiting/ }).waitFor();
+  const { list } = await app.simulation<{ list: { slice?: { thumbnailSha256?: string } }[] }>({
+    list: "jobs",
+  });
+  const picture = list.map(({ slice }) => slice?.thumbnailSha256).find(Boolean);
+  const choices = [{ id: "keep", label: "Keep it" }];
+  await app.simulation({
+    notify: { id: "lamp", title: "Is the lamp fine?", choices, pictureSha256: [picture] },
+  });
+  const popped = window.getByRole("region", { name: "New notifications" });
+  await popped.getByRole("button", { name: "Is the lamp fine?" }).click();
+
+  const inbox = window.getByRole("dialog", { name: "Notifications" });
+  const card = inbox.getByRole("article").filter({ hasText: "Is the lamp fine?" });
+  await card.getByRole("button", { name: "Sent with: Is the lamp fine?" }).click();
+  const large = window.getByRole("dialog", { name: "Picture" });
+  await large.waitFor();
+  await window.keyboard.press("Escape");
+  await large.waitFor({ state: "detached" });
+
+  await refuse("NotificationService.AnswerNotification", "Alder is away");
+  await card.getByRole("button", { name: "Keep it" }).click();
+  await card.getByRole("button", { name: "That did not work" }).click();
+  await card.getByText("Alder is away").waitFor();
+  await card.getByRole("button", { name: "Keep it" }).click();
+  await inbox.getByText('Chose "Keep it"').first().waitFor();
+  expect(await card.count()).toBe(0);
+});
+
+test("the search leads to a bed, over whatever is open", async () => {
+  const { window } = app;
+  const { list } = await app.simulation<{ list: { id: string; title: string }[] }>({
+    list: "beds",
+    limit: 1,
+  });
+  const [bed] = list;
+  const jobs = window.getByRole("dialog", { name: "Jobs" });
+  await window.getByRole("button", { name: /^Jobs: / }).click();
+  await jobs.waitFor();
+  await window.keyboard.press("Control+k");
+  const search = window.getByRole("dialog", { name: "Search quarn" });
+  await search.waitFor();
+  await window.keyboard.press("Escape");
+  await search.waitFor({ state: "detached" });
+  expect(await jobs.isVisible()).toBe(true);
+
+  await window.keyboard.press("Control+k");
+  await window.keyboard.type(bed?.title ?? "");
+  await search.getByRole("option", { name: bed?.title }).first().waitFor();
+  await window.keyboard.press("Enter");
+  await window.getByRole("heading", { level: 1, name: bed?.title }).waitFor();
+  expect(await search.count()).toBe(0);
+});
+
+test("the panel is as tall as what it shows, and says why a plate could not be marked clear", async () => {
+  const { panel } = app;
+  await app.desktop({ do: "tray", event: "click" });
+  const height = async () => {
+    const pages = await app.desktop<{ page: string; bounds: { height: number } }[]>({
+      do: "window",
+    });
+    return pages.find(({ page }) => page === "panel")?.bounds.height ?? 0;
+  };
+  const clear = panel.getByRole("button", { name: "Plate is clear", exact: true });
+  await clear.waitFor();
+  const before = await height();
+  await refuse("PrinterService.SetPlateClear", "Somebody else is at it");
+  await clear.click();
+  await panel.getByRole("alert").getByText("Somebody else is at it").waitFor();
+  await clear.waitFor();
+  await expect.poll(height).toBeGreaterThan(before);
+  expect(await panel.evaluate(() => document.querySelector("main")?.scrollTop)).toBe(0);
+
+  await clear.click();
+  await clear.waitFor({ state: "detached" });
+  await expect
+    .poll(async () => {
+      const { list } = await app.simulation<{ list: { name: string; plateClear?: boolean }[] }>({
+        list: "printers",
+      });
+      return list.find(({ name }) => name === "Cedar")?.plateClear;
+    })
+    .toBe(true);
+});
