@@ -1,55 +1,44 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import {
-  BuildPlateSchema,
-  BuildPlateSide,
-  CatalogSchema,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
-import {
-  ADD_PLATE,
-  choiceOf,
-  NONE,
-  onFull,
-  onWords,
-  parseChoice,
-  plateTypes,
-  whereWords,
-} from "./build-plate-words";
+import { BuildPlateSchema, BuildPlateSide } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { choiceOf, onFull, parseChoice, plateChoices, whereWords } from "./build-plate-words";
 
-const { UNSPECIFIED, FIRST, SECOND } = BuildPlateSide;
+const nameOf = (id: string) => id.toUpperCase();
 
-test("a plate on a printer in words", () => {
-  const cases = [
-    [undefined, "", ""],
-    [{ type: "Textured PEI", name: "", sideName: "" }, "Textured PEI", "Textured PEI"],
-    [{ type: "Smooth", name: "C", sideName: "side A" }, "C · side A up", "C · side A up · Smooth"],
-  ] as const;
-  for (const [plate, words, full] of cases) {
-    expect([onWords(plate), onFull(plate)]).toEqual([words, full]);
-  }
-  const plate = create(BuildPlateSchema, { secondSide: "smooth", sideUp: SECOND });
-  const named = (id: string) => id.toUpperCase();
-  expect(whereWords(plate, named)).toBe("On no printer");
-  expect(whereWords({ ...plate, printerId: "a1" }, named)).toBe("On A1, smooth up");
-  expect(whereWords({ ...plate, printerId: "a1", sideUp: UNSPECIFIED }, named)).toBe(
-    "On A1, first side up",
-  );
+test("a printer is offered every plate with either side up", () => {
+  const plates = [
+    create(BuildPlateSchema, { id: "1", type: "Smooth", printerId: "oak" }),
+    create(BuildPlateSchema, {
+      id: "2",
+      type: "Smooth",
+      name: "C",
+      secondSide: "B",
+      printerId: "ash",
+    }),
+  ];
+  expect(
+    plateChoices(plates, "oak", nameOf).map(({ value, label }) => `${value} ${label}`),
+  ).toEqual([
+    " None recorded",
+    "1:1 Smooth · first side up",
+    "1:2 Smooth · second side up",
+    "2:1 C · first side up (Smooth) · now on ASH",
+    "2:2 C · B up (Smooth) · now on ASH",
+    "add Add another build plate…",
+  ]);
+  expect(plates.map((plate) => whereWords(plate, nameOf))).toEqual([
+    "On OAK, first side up",
+    "On ASH, first side up",
+  ]);
 });
 
-test("a pop-up's value names the plate and its side", () => {
-  for (const side of [FIRST, SECOND]) {
-    expect(parseChoice(choiceOf({ id: "p1", side }))).toEqual({ id: "p1", side });
-  }
-  expect(choiceOf(undefined)).toBe(NONE);
-  expect(parseChoice(NONE)).toEqual({ id: "", side: UNSPECIFIED });
-  expect(parseChoice(ADD_PLATE)).toEqual({ id: ADD_PLATE, side: UNSPECIFIED });
+test("a choice names the plate and the side that is up", () => {
+  const second = { id: "2", side: BuildPlateSide.SECOND };
+  expect(parseChoice(choiceOf(second))).toEqual(second);
+  expect(parseChoice(choiceOf(undefined))).toEqual({ id: "", side: BuildPlateSide.UNSPECIFIED });
 });
 
-test("the catalogue's plate types, each once", () => {
-  const models = [
-    ["PEI", "Smooth"],
-    ["Cool", "PEI"],
-  ].map((plateTypes) => ({ plateTypes }));
-  expect(plateTypes(create(CatalogSchema, { models }))).toEqual(["PEI", "Smooth", "Cool"]);
-  expect(plateTypes(undefined)).toEqual([]);
+test("a plate on a printer is told with its type only when it has a name", () => {
+  expect(onFull({ name: "C", type: "Smooth", sideName: "B" })).toBe("C · B up · Smooth");
+  expect(onFull({ name: "", type: "Smooth", sideName: "" })).toBe("Smooth");
 });

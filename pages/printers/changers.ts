@@ -5,10 +5,7 @@ import {
   type PlateChanger,
   type PresetSetting,
 } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { live } from "../data/live.svelte";
 import type { Look } from "../data/looks";
-import { type Reader, read } from "../data/read.svelte";
-import { printers } from "../data/transport";
 
 export const END_GCODE = "machine_end_gcode";
 export const KEEP_OUT = "bed_exclude_area";
@@ -24,17 +21,6 @@ export const names: Record<string, string> = {
 };
 
 const LONGEST = 60;
-
-/** Follows the kinds of plate changer. */
-export function readKinds(): Reader<ChangerKind[]> {
-  return read(
-    () => ({
-      key: "changer-kinds",
-      load: async () => (await printers.listChangerKinds({})).kinds,
-    }),
-    { follows: () => live.changers },
-  );
-}
 
 /** The kinds that fit a printer model. */
 export function fitting(kinds: readonly ChangerKind[], model: string): ChangerKind[] {

@@ -1,0 +1,86 @@
+// @vitest-environment jsdom
+import { flushSync } from "svelte";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { OlderPages, type Page } from "./pages.svelte";
+
+/** A list of numbers, the newest first, of which the server gives three at a time. */
+let newest: number;
+let list = $state("");
+let first = $state.raw<Page<number>>();
+let answer: (page: Promise<Page<number>>) => void;
+let older: OlderPages<number>;
+let close: () => void;
+
+function below(n: number): Page<number> {
+  const items = [n - 1, n - 2, n - 3].filter((one) => one > 0);
+  const last = items.at(-1) ?? 1;
+  return { items, next: BigInt(last > 1 ? last : 0) };
+}
+
+function grow(by: number) {
+  newest += by;
+  first = below(newest + 1);
+  flushSync();
+}
+
+const shown = () => [...new Set([...(first?.items ?? []), ...older.items])];
+
+beforeEach(() => {
+  newest = 9;
+  list = "all";
+  first = below(newest + 1);
+  close = $effect.root(() => {
+    older = new OlderPages({
+      list: () => list,
+      first: () => first,
+      load: () =>
+        new Promise((resolve) => {
+          answer = resolve;
+        }),
+      keyOf: String,
+    });
+  });
+  flushSync();
+});
+afterEach(() => close());
+
+async function read(page = below(Number(older.next))) {
+  const done = older.more();
+  answer(Promise.resolve(page));
+  await done;
+}
+
+test("what the first page pushes out stays, also while an older page is on its way", async () => {
+  const done = older.more();
+  grow(2);
+  answer(Promise.resolve(below(7)));
+  await done;
+  grow(1);
+  expect(shown()).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4]);
+  await read();
+  expect(shown().at(-1)).toBe(1);
+  expect(older.next).toBe(0n);
+});
+
+test("when more has come than a first page holds, older pages are read anew", async () => {
+  await read();
+  grow(4);
+  expect(shown()).toEqual([13, 12, 11]);
+  expect(older.next).toBe(11n);
+});
+
+test("an older page of another list comes too late, and a failed one can be asked for again", async () => {
+  const late = older.more();
+  list = "some";
+  flushSync();
+  answer(Promise.resolve(below(7)));
+  await late;
+  expect(older.items).toEqual([]);
+
+  const failed = older.more();
+  answer(Promise.reject(new Error("no luck")));
+  await failed;
+  expect([older.refusal, older.loading]).toEqual(["no luck", false]);
+  await read();
+  expect([older.refusal, ...older.items]).toEqual(["", 6, 5, 4]);
+});

@@ -1,0 +1,15 @@
+import { onDestroy } from "svelte";
+
+/**
+ * Lets `run` do nothing once the component that asks for this is gone: an answer that comes late
+ * must not close the sheet that was opened since.
+ */
+export function whileHere(run: () => void): () => void {
+  let here = true;
+  onDestroy(() => {
+    here = false;
+  });
+  return () => {
+    if (here) run();
+  };
+}

@@ -1,0 +1,148 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+interface PrinterRecord {
+  id: string;
+  name: string;
+  buildPlate?: { name: string; sideName: string };
+  plateChanger?: { settings?: { key: string; values?: string[] }[] };
+  trays: { filament: string; colorName: string }[];
+}
+
+let folder: string;
+let app: Application;
+
+beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quarn-controls-"));
+  app = await openApplication();
+  await app.window.setViewportSize({ width: 1300, height: 900 });
+});
+afterAll(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+async function printer(name: string): Promise<PrinterRecord> {
+  const { list } = await app.simulation<{ list: PrinterRecord[] }>({ list: "printers" });
+  const found = list.find((one) => one.name === name);
+  if (!found) throw new Error(`There is no printer ${name}.`);
+  return found;
+}
+
+async function open(name: string) {
+  const { id } = await printer(name);
+  await app.window.evaluate((to) => window.quarn.openWindow(to), `/printers/${id}`);
+  await app.window.getByRole("heading", { level: 1, name }).waitFor();
+}
+
+const refuse = (method: string, message: string, delayMs = 0) =>
+  app.simulation({ next: { method: `PrinterService.${method}`, delayMs, refuse: { message } } });
+
+test("a printer is homed before it moves, and its log tells of each move", async () => {
+  const { window } = app;
+  await app.simulation({ speed: 20 });
+  await open("Cedar");
+  const pad = window.getByRole("toolbar", { name: /^Move Cedar/ });
+  await pad.focus();
+  await window.keyboard.press("ArrowUp");
+  await window.getByText("Home it first.").waitFor();
+  await pad.getByRole("button", { name: "Home the printer" }).click();
+  await window.getByRole("dialog").getByRole("button", { name: "Home the printer" }).click();
+  await pad.getByRole("button", { name: "Head left 10 mm" }).click();
+  await window.getByRole("radio", { name: "Log" }).click();
+  await window.getByText("Moved X by -10 mm").waitFor();
+
+  await refuse("Jog", "The head is stuck");
+  await pad.focus();
+  await window.keyboard.press("Shift+PageUp");
+  await window.getByText("The printer did not take that move").click();
+  await window.getByText("The head is stuck").waitFor();
+  // The arrow pressed before it was homed moved nothing.
+  const { calls } = await app.simulation<{ calls: { request: unknown }[] }>({
+    calls: "PrinterService.Jog",
+  });
+  expect(calls).toMatchObject([{ request: { axis: "AXIS_X", millimeters: -10 } }]);
+});
+
+test("a build plate shows before the server has taken it, and jumps back when refused", async () => {
+  const { window } = app;
+  await open("Cedar");
+  const plates = window.getByRole("combobox", { name: "Build plate on Cedar" });
+  const side = window.locator("dd", { hasText: "rough side" });
+  const rough = { label: "C · rough side up (Textured PEI Plate) · now on Alder" };
+  await refuse("SetBuildPlate", "It lies elsewhere", 500);
+  await plates.selectOption(rough);
+  await side.waitFor();
+  await window.getByText("It lies elsewhere").waitFor();
+  await side.waitFor({ state: "detached" });
+  expect(await plates.locator("option:checked").textContent()).toMatch(/^Blue tag/);
+
+  await plates.selectOption(rough);
+  await expect.poll(async () => (await printer("Cedar")).buildPlate?.sideName).toBe("rough side");
+  expect((await printer("Alder")).buildPlate).toBeUndefined();
+});
+
+test("a tray is set to another filament, whose colour is chosen anew", async () => {
+  const { window } = app;
+  await open("Cedar");
+  await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
+  const sheet = window.getByRole("dialog", { name: "What AMS slot 3 holds" });
+  await sheet.getByRole("button", { name: "Filament PLA Basic" }).click();
+  await window.keyboard.type("pla matte");
+  await window.keyboard.press("Enter");
+  const set = sheet.getByRole("button", { name: "Set filament" });
+  expect(await set.isDisabled()).toBe(true);
+  await sheet.getByRole("button", { name: "Color" }).click();
+  await window.keyboard.type("ivory");
+  await window.keyboard.press("Enter");
+  await set.click();
+  await sheet.waitFor({ state: "detached" });
+  expect((await printer("Cedar")).trays[2]).toMatchObject({
+    filament: "PLA Matte",
+    colorName: "Ivory White",
+  });
+});
+
+test("an end G-code that is refused stays as it was written", async () => {
+  const { window } = app;
+  await open("Alder");
+  const end = window.getByRole("textbox", { name: "End G-code" });
+  const save = window.getByRole("button", { name: "Save as its own" });
+  await end.fill("G28");
+  await refuse("SetPlateChanger", "The kit is busy", 200);
+  await save.click();
+  await window.getByText("The plate changer could not be set").click();
+  await window.getByText("The kit is busy").waitFor();
+  expect(await end.inputValue()).toBe("G28");
+  await save.click();
+  await window.getByRole("button", { name: "Use the kind’s" }).click();
+  await expect.poll(() => end.inputValue()).toMatch(/pushed out/);
+});
+
+test("a printer's own corners are kept clear, and its prints saved as a CSV", async () => {
+  const { window } = app;
+  await open("Alder");
+  await window.getByRole("button", { name: "Change…" }).click();
+  const corners = window.getByRole("textbox", { name: "Corners kept clear" });
+  await corners.fill("0 0 100 0 100 40 0 40");
+  await corners.press("Enter");
+  await window.getByText("0x0, 100x0, 100x40, 0x40").waitFor();
+  const kept = async () => (await printer("Alder")).plateChanger?.settings?.[0]?.values;
+  await expect.poll(kept).toEqual(["0x0", "100x0", "100x40", "0x40"]);
+
+  const file = join(folder, "prints.csv");
+  await app.desktop({ do: "answer", dialog: "save", value: file });
+  await window.getByRole("button", { name: "CSV" }).click();
+  await expect
+    .poll(() => {
+      try {
+        return readFileSync(file, "utf8").split("\r\n")[1];
+      } catch {
+        return "";
+      }
+    })
+    .toMatch(/,Alder,A1,/);
+});
