@@ -55,7 +55,11 @@ test("a sliced plate's badges tell the copies, and parts without marks have none
 
 test("registry lines are cut as the part says", () => {
   const marked = (version: PartMarkMode, code: PartMarkMode) =>
-    item({ ...bracket, versionMark: { mode: version }, codeMark: { mode: code } });
+    item({
+      registration: bracket.registration,
+      versionMark: { mode: version },
+      codeMark: { mode: code },
+    });
   const { UNSPECIFIED, APART, OFF } = PartMarkMode;
   expect(linesOf(bracket)).toMatchObject({
     version: { text: "V2", apart: false },
