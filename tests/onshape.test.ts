@@ -1,30 +1,38 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { HOST, OnshapeSite } from "../standins/onshape/site";
 import { type Application, openApplication } from "./application";
 
 const site = new OnshapeSite();
+const data = mkdtempSync(join(tmpdir(), "quarn-onshape-"));
 let app: Application;
 
-beforeAll(async () => {
-  app = await openApplication({ options: ["--host", `${HOST}=${await site.open()}`] });
-});
+const open = async () => {
+  app = await openApplication({ data, options: ["--host", `${HOST}=${await site.open()}`] });
+};
+beforeAll(open);
 afterAll(async () => {
   await app.close();
   site.close();
+  rmSync(data, { recursive: true });
 });
 
 const login = () => app.window.evaluate(() => window.quarn.onshapeLogin());
 const asked = () => site.asked.map(({ method, path }) => `${method} ${path}`);
-const soon = (look: () => unknown) => vi.waitFor(look, { timeout: 15_000, interval: 50 });
+const soon = <T>(look: () => T) => vi.waitFor(look, { timeout: 15_000, interval: 50 });
+/** The page starts anew once its quarn has announced itself. */
+const signIn = () => soon(() => app.window.evaluate(() => window.quarn.signInToOnshape()));
+/** What was asked about the person. */
+const users = () => asked().filter((one) => one.includes("/users/"));
 
 test("a login is kept alive, and the agent uses it in good order", async () => {
   await soon(async () =>
     expect(await login()).toMatchObject({ state: "signed-out", ended: false }),
   );
   const opened = app.window.context().waitForEvent("page");
-  await app.window.evaluate(() => window.quarn.signInToOnshape());
+  await signIn();
   const page = await opened;
   const { email, name, password } = site.person;
   await page.getByLabel("Email").fill(email);
@@ -34,7 +42,7 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
     expect(await login()).toEqual({ state: "signed-in", name, ended: false, kept: true }),
   );
   await soon(() => expect(page.isClosed()).toBe(true));
-  expect(readFileSync(join(app.data, "onshape-signin.json"), "utf8")).not.toContain(password);
+  expect(readFileSync(join(data, "onshape-signin.json"), "utf8")).not.toContain(password);
 
   // The agent asks for all of them at once, each document's parts before its picture.
   await soon(async () => {
@@ -45,14 +53,20 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
   // Only what went before anything else was there.
   if (kinds[0] === "parts") kinds.push(kinds.shift() as string);
   expect(kinds.join(" ")).toBe("thumbnails thumbnails thumbnails parts parts parts");
-  await soon(() => expect(readdirSync(join(app.data, "onshape"))).toHaveLength(3));
+  await soon(() => expect(readdirSync(join(data, "onshape"))).toHaveLength(3));
+
+  await app.close();
+  site.asked = [];
+  await open();
+  await soon(async () => expect(await login()).toMatchObject({ state: "signed-in" }));
+  expect(users()).toEqual(["GET /api/users/sessioninfo"]);
 
   site.endLogins();
   site.asked = [];
-  await app.window.evaluate(() => window.quarn.signInToOnshape());
+  await signIn();
   await soon(async () => {
     await app.desktop({ do: "advance", ms: 500 });
-    expect(asked()).toEqual([
+    expect(users()).toEqual([
       "GET /api/users/sessioninfo",
       "POST /api/users/session",
       "GET /api/users/sessioninfo",
@@ -62,5 +76,5 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
 
   await app.window.evaluate(() => window.quarn.signOutOfOnshape());
   expect(await login()).toEqual({ state: "signed-out", name: "", ended: false, kept: false });
-  expect(readdirSync(app.data).filter((file) => /^onshape.*json$/.test(file))).toEqual([]);
+  expect(readdirSync(data).filter((file) => /^onshape.*json$/.test(file))).toEqual([]);
 });

@@ -106,7 +106,7 @@ async function check(): Promise<OnshapeLogin> {
     gaveUp = true;
     failures = 0;
   }
-  return settle(found, signal);
+  return settle(found);
 }
 
 async function whoIsSignedIn(): Promise<Session | undefined> {
@@ -140,9 +140,8 @@ async function mend(signal: AbortSignal): Promise<AgainOutcome> {
   return outcome;
 }
 
-async function settle({ signedIn, name }: Session, signal: AbortSignal): Promise<OnshapeLogin> {
-  const kept = await isKept();
-  if (signal.aborted) return record;
+function settle({ signedIn, name }: Session): OnshapeLogin {
+  const { kept } = record;
   if (!signedIn) {
     const ended = remembered !== undefined;
     return publish({ state: "signed-out", name: remembered ?? "", ended, kept });

@@ -35,6 +35,8 @@ function signInPage(): void {
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify(typed),
     });
+    // Left half read, the request would count as failed.
+    await answer.text();
     if (answer.ok) return location.assign("/documents");
     button.disabled = false;
     const wanted = answer.headers.get("WWW-Authenticate");
