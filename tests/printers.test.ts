@@ -14,8 +14,8 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-const button = (name: string | RegExp) =>
-  app.window.getByRole("button", { name, exact: typeof name === "string" });
+const button = (name: string) => app.window.getByRole("button", { name, exact: true });
+const card = (name: string) => app.window.getByRole("article", { name });
 const says = (text: string | RegExp) => app.window.getByText(text).first().waitFor();
 const go = (path: string) => app.window.evaluate((to) => window.quarn.openWindow(to), path);
 const refuse = (method: string, message: string) =>
@@ -31,7 +31,9 @@ const open = (title: string) => button(title).click();
 
 test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
   await go("/printers");
-  await button(/^Alder/).click();
+  await card("Alder")
+    .getByRole("button", { name: /^Alder/ })
+    .click();
   await refuse("PrinterService.ControlPrint", "the lid is open");
   await button("Pause").click();
   await open("The printer did not take that");
@@ -84,8 +86,8 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
 
   await button("Remove printer…").click();
   await button("Remove the printer").click();
-  await button(/^Cedar/).waitFor();
-  expect(await button(/^Willow/).count()).toBe(0);
+  await card("Cedar").waitFor();
+  expect(await card("Willow").count()).toBe(0);
 });
 
 test("a link opens the sheet that adds a printer, once", async () => {
@@ -100,15 +102,15 @@ test("a link opens the sheet that adds a printer, once", async () => {
   await says(/refused the access code/);
   await type("Access code", "12345678");
   await app.window.keyboard.press("Enter");
-  await button(/^Hazel/).waitFor();
-  expect(await app.window.getByRole("dialog").count()).toBe(0);
+  await card("Hazel").waitFor();
+  await app.window.getByRole("dialog").waitFor({ state: "detached" });
   await app.desktop({ do: "menu", item: "View/Back" });
   await app.window.getByRole("heading", { level: 1, name: "Queue" }).waitFor();
 });
 
 test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {
   await go("/printers");
-  const cedar = app.window.getByRole("article", { name: "Cedar" });
+  const cedar = card("Cedar");
   const id = await idOf("Cedar");
   await refuse("PrinterService.SetPlateClear", "its camera sees a print");
   await cedar.getByRole("button", { name: "Mark clear" }).click();
