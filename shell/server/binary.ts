@@ -4,9 +4,8 @@ import { app } from "electron";
 import { installed, resource } from "../installation";
 import { surroundings } from "../surroundings";
 
-/** The server program. */
-export const binary = () =>
-  resource("bin", surroundings.platform === "win32" ? "quarn.exe" : "quarn");
+/** The server program: this computer's own, whichever system's ways the shell follows. */
+export const binary = () => resource("bin", process.platform === "win32" ? "quarn.exe" : "quarn");
 
 /** Makes the program a command of this person's terminal; a file that is not our link stays. */
 export async function linkCommand(folder = join(app.getPath("home"), ".local", "bin")) {

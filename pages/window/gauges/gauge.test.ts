@@ -5,6 +5,7 @@ import {
   JobState,
   PrinterSchema,
   PrinterStatus,
+  SliceSummarySchema,
 } from "../../../protocol/gen/quarn/v1/quarn_pb";
 import { fits, gauge, queued } from "./gauge";
 
@@ -16,8 +17,10 @@ const printing = printer({
   status: PrinterStatus.PRINTING,
   current: { name: "Pots", percent: 40, remainingMinutes: 36 },
 });
-const job = (init: MessageInitShape<typeof JobSchema>, estimateSeconds = HOUR) =>
-  create(JobSchema, { slice: { estimateSeconds }, ...init });
+const job = (init: MessageInitShape<typeof JobSchema>, estimateSeconds = HOUR) => ({
+  ...create(JobSchema, init),
+  slice: create(SliceSummarySchema, { estimateSeconds }),
+});
 const mine = (queuedAt: number, estimate?: number) =>
   job(
     { state: JobState.QUEUED, queuedAt: BigInt(queuedAt), target: { printerIds: ["a"] } },
