@@ -19,6 +19,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "quarn-controls-"));
   app = await openApplication();
   await app.window.setViewportSize({ width: 1300, height: 900 });
+  await app.window.getByRole("article", { name: "Cedar" }).waitFor();
 });
 afterAll(async () => {
   await app.close();
