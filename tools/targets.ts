@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
@@ -11,6 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { promisify } from "node:util";
 import { type OutputOptions, rolldown } from "rolldown";
 
 interface Target {
@@ -75,6 +77,7 @@ export const TARGETS: Record<string, Target> = {
       chmodSync("resources/bin/quarn", 0o755);
       // The file has no ending that would tell Node its kind.
       writeFileSync("resources/bin/package.json", '{ "type": "commonjs" }\n');
+      await promisify(execFile)(process.execPath, ["resources/bin/quarn", "draw"]);
     },
   },
 };

@@ -71,11 +71,13 @@ export class Blobs {
     const path = this.path(hash);
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     const part = `${path}.${randomBytes(4).toString("hex")}`;
+    let isPlaced = false;
     try {
       if ((await fill(part)) === false) return;
       await rename(part, path);
+      isPlaced = true;
     } finally {
-      await rm(part, { force: true });
+      if (!isPlaced) await rm(part, { force: true });
     }
   }
 }

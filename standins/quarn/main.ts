@@ -2,6 +2,7 @@ import { fstatSync } from "node:fs";
 import { runAgent } from "./agent";
 import { serveExtension } from "./browser-extension";
 import { callAny, listPrinters, listQueue } from "./command-line";
+import { drawDemonstration } from "./draw";
 import { host } from "./host";
 import { PORTS, whoAt } from "./ports";
 import { isSeed } from "./seeds";
@@ -16,6 +17,8 @@ const HELP = `quarn ${VERSION}
   quarn printers                        what the printers do
   quarn queue                           what prints next
   quarn call SERVICE/METHOD [JSON]      any call to the quarn in use
+
+  quarn draw                            make ready what a demonstration shows
 `;
 
 /** Ends with the program that started this one, which only ever closes the pipe. */
@@ -66,6 +69,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   printers: listPrinters,
   queue: listQueue,
   call: callAny,
+  draw: drawDemonstration,
 };
 
 async function main([mode = "", ...args]: string[]): Promise<void> {

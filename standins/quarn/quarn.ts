@@ -25,7 +25,7 @@ import { Changes, printerEvent } from "./changes";
 import { Clock } from "./clock";
 import { Access } from "./pairing/access";
 import type { Machine } from "./printers/machines";
-import { messages, plain, Records, type Table } from "./records";
+import { messages, plain, Records, sharing, type Table } from "./records";
 
 /** A value that is kept by name, such as the settings. */
 export interface Note<T> {
@@ -91,7 +91,7 @@ export class Quarn {
       messages(ChangerKindSchema),
       tells(Topic.CHANGERS),
     );
-    this.jobs = records.table("jobs", messages(JobSchema), (now, was) => {
+    this.jobs = records.table("jobs", sharing(JobSchema, "slice"), (now, was) => {
       if (isQueued(now) || isQueued(was)) changes.tell(Topic.QUEUE);
       if (now?.state !== JobState.QUEUED || was?.state !== JobState.QUEUED)
         changes.tell(Topic.JOBS, now?.id ?? was?.id);

@@ -2,8 +2,8 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { FolderSchema, ListFoldersResponseSchema } from "../../protocol";
-import { messages, plain, Records } from "./records";
+import { FolderSchema, JobSchema, ListFoldersResponseSchema } from "../../protocol";
+import { messages, plain, Records, sharing } from "./records";
 import { testFolder } from "./test-quarn";
 
 interface Thing {
@@ -84,4 +84,12 @@ test("kept messages are answered as if they were written anew", () => {
   expect(fromBinary(ListFoldersResponseSchema, answer).folders).toEqual(list);
   expect(folders.asKept(1, [])).toEqual([]);
   records.close();
+});
+
+test("messages that share their last fields are written as any other", () => {
+  const slice = { model: "A1", grams: 12.5, parts: [{ name: "Hook", copies: 2 }] };
+  const first = create(JobSchema, { id: "a", percent: 3, slice, timelapse: { name: "a.avi" } });
+  const form = sharing(JobSchema, "slice");
+  for (const job of [first, { ...first, id: "b", timelapse: undefined }])
+    expect(Buffer.from(form.encode(job))).toEqual(Buffer.from(toBinary(JobSchema, job)));
 });

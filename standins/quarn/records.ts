@@ -1,4 +1,5 @@
 import {
+  create,
   type DescMessage,
   fromBinary,
   fromJson,
@@ -27,6 +28,43 @@ export function messages<S extends DescMessage>(
     id,
     encode: (record) => toBinary(schema, record),
     decode: (bytes) => fromBinary(schema, bytes),
+  };
+}
+
+/**
+ * Messages whose last fields, from `first` on, are objects that many records share: each object is
+ * written down once.
+ */
+export function sharing<S extends DescMessage>(
+  schema: S,
+  first: string,
+  id?: (record: MessageShape<S>) => string,
+): Form<MessageShape<S>> {
+  type Fields = Record<string, object | undefined>;
+  const from = schema.field[first]?.number ?? 0;
+  const shared = schema.fields
+    .filter(({ number }) => number >= from)
+    .sort((a, b) => a.number - b.number)
+    .map(({ localName }) => localName);
+  const none = create(schema) as unknown as Fields;
+  const without = Object.fromEntries(shared.map((name) => [name, none[name]]));
+  const known = new WeakMap<object, Uint8Array>();
+  const written = (name: string, value: object) => {
+    const bytes = known.get(value) ?? toBinary(schema, create(schema, { [name]: value } as never));
+    known.set(value, bytes);
+    return bytes;
+  };
+  return {
+    ...messages(schema, id),
+    encode: (record) => {
+      const parts = [toBinary(schema, { ...record, ...without })];
+      for (const name of shared) {
+        const value = (record as unknown as Fields)[name];
+        if (value && !(Array.isArray(value) && value.length === 0))
+          parts.push(written(name, value));
+      }
+      return Buffer.concat(parts);
+    },
   };
 }
 

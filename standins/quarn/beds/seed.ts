@@ -7,6 +7,8 @@ import {
   Supports,
   TargetSchema,
 } from "../../../protocol";
+import { sha256 } from "../blobs";
+import { drawn } from "../drawings";
 import { newId } from "../library/library";
 import type { Seed } from "../part";
 import type { Quarn } from "../quarn";
@@ -26,7 +28,7 @@ type Filament = readonly [preset: string, color: string];
 
 type Plan = {
   folder?: string;
-  name?: string;
+  name: string;
   /** How many of which library part. */
   parts: Record<string, number>;
   filament: Filament;
@@ -161,7 +163,7 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
     const inits = PLANS.map((plan) => ({
       name: plan.name,
       folderId: folders.get(plan.folder ?? ""),
-      items: itemsOf(quarn, plan.parts),
+      items: itemsOf(quarn, plan),
       settings: { ...settingsOf(plan.filament), ...plan.settings },
       target: { any: true },
       tags: plan.tags,
@@ -173,8 +175,9 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
   });
   for (const bed of beds) {
     const at = bed.createdAt + 60_000n;
-    const summaryFor = await sliceNow(quarn, bed);
-    const made = modelsOf(quarn, bed).map(summaryFor);
+    const models = modelsOf(quarn, bed);
+    const name = `${bed.title} for ${models.map(({ model }) => model)}`;
+    const made = await drawn(quarn, name, async () => models.map(await sliceNow(quarn, bed)));
     const slice = sliceOf(randomBytes(6).toString("hex"), bed, made[0], at, at + 9000n);
     quarn.change(() => {
       quarn.beds.put({ ...bed, updatedAt: bed.createdAt });
@@ -191,7 +194,7 @@ function settingsOf([preset, colorName]: Filament) {
   return { nozzle: 0.4, process: "0.20mm Standard", filament: preset, color, colorCode, supports };
 }
 
-function itemsOf(quarn: Quarn, parts: Record<string, number>) {
+function itemsOf(quarn: Quarn, { name: title, parts }: Plan) {
   const entries = quarn.entries.list();
   const things = Object.entries(parts).flatMap(([name, count]) => {
     const entry = entries.find((it) => it.name === name);
@@ -201,7 +204,8 @@ function itemsOf(quarn: Quarn, parts: Record<string, number>) {
   const sizes = things.map(({ latest }) => ({ x: latest?.mesh?.x ?? 0, y: latest?.mesh?.y ?? 0 }));
   const places = inRows(sizes, { width: 256, depth: 256 }) ?? [];
   return things.map(({ id, name, latest }, i) => ({
-    id: newId(),
+    // The same at each start, since slices name them.
+    id: sha256(Buffer.from(`${title} ${i}`)).slice(0, 12),
     entryId: id,
     revisionId: latest?.id ?? "",
     name,

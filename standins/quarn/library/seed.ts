@@ -1,4 +1,5 @@
 import type { Entry } from "../../../protocol";
+import { drawn } from "../drawings";
 import { DEMO_PARTS, type DemoPart } from "../mesh/demo-parts";
 import { part } from "../mesh/shapes";
 import { type Soup, transformed } from "../mesh/soup";
@@ -70,11 +71,12 @@ async function bringFile(
   revisions: number,
   ...tags: string[]
 ): Promise<void> {
-  const soup = shape();
   const derived: Derived[] = [];
   // Earlier revisions were a little smaller.
-  for (let older = revisions - 1; older >= 0; older--)
-    derived.push(await derive(quarn, older === 0 ? soup : sized(soup, 1 - older * 0.04)));
+  for (let older = revisions - 1; older >= 0; older--) {
+    const soup = () => (older === 0 ? shape() : sized(shape(), 1 - older * 0.04));
+    derived.push(await drawn(quarn, `${name} ${older}`, () => derive(quarn, soup())));
+  }
   quarn.change(() => {
     const library = libraryOf(quarn);
     const path = `Workbench/home/ida/Models/${name}`;
@@ -123,7 +125,9 @@ async function bringOnshape(
     partId: one.id,
     partName,
   };
-  const derived = await derive(quarn, shapeAt(one, state));
+  const derived = await drawn(quarn, `${partName} ${state}`, () =>
+    derive(quarn, shapeAt(one, state)),
+  );
   libraryOf(quarn).add(
     { name: partName, onshape, createdAt, tags: ["workshop"], addedBy: "Workbench" },
     {

@@ -8,7 +8,19 @@ import {
 } from "../../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages, plain, type Table } from "../records";
+import { plain, sharing, type Table } from "../records";
+
+function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sources"> {
+  const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));
+  const { slice, sources } = create(GetJobResponseSchema, {
+    slice: { id: sliceId },
+    sources: [...parts].map(([revision, entry]) => ({
+      entry: { id: entry },
+      revision: { id: revision },
+    })),
+  });
+  return { slice, sources };
+}
 
 /**
  * What is kept of a print beside its job: its pictures, the looks at them, and, by their ids only,
@@ -18,11 +30,15 @@ class PrintFiles {
   readonly details: Table<GetJobResponse>;
   readonly #handed: Table<{ id: string; at: number }>;
   readonly #quarn: Quarn;
+  readonly #sources = new WeakMap<Bed, ReturnType<typeof sourcesOf>>();
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     const idOf = ({ job }: GetJobResponse) => job?.id ?? "";
-    this.details = quarn.records.table("print details", messages(GetJobResponseSchema, idOf));
+    this.details = quarn.records.table(
+      "print details",
+      sharing(GetJobResponseSchema, "slice", idOf),
+    );
     this.#handed = quarn.records.table("handed off", plain());
   }
 
@@ -30,17 +46,10 @@ class PrintFiles {
     return this.details.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
   }
 
-  keepSources(jobId: string, { sliceId, items }: Bed): void {
-    const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));
-    const now = create(GetJobResponseSchema, {
-      slice: { id: sliceId },
-      sources: [...parts].map(([revision, entry]) => ({
-        entry: { id: entry },
-        revision: { id: revision },
-      })),
-    });
-    const { slice, sources } = now;
-    this.details.put({ ...this.of(jobId), slice, sources });
+  keepSources(jobId: string, bed: Bed): void {
+    const sources = this.#sources.get(bed) ?? sourcesOf(bed);
+    this.#sources.set(bed, sources);
+    this.details.put({ ...this.of(jobId), ...sources });
   }
 
   addPicture(jobId: string, frame: JobFrame, check?: JobCheck): void {

@@ -14,17 +14,16 @@ import {
   PrinterStatus,
   Verdict,
 } from "../../../protocol";
-import { png } from "../mesh/picture";
 import type { Seed } from "../part";
-import { growing } from "../printers/camera";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
 import type { Quarn } from "../quarn";
 import { summaryFor, traysInUse } from "./fit";
+import { FILMED, filmed, grown } from "./grown";
 import { filesOf } from "./prints-kept";
 import { enqueue } from "./queue";
 import { layersOf } from "./starting";
-import { filmOf, LOOK_COST, LOOKS_FINE } from "./watching";
+import { LOOK_COST, LOOKS_FINE } from "./watching";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -96,12 +95,19 @@ class Year {
   readonly #quarn: Quarn;
   readonly #roll: () => number;
   readonly #beds: Bed[];
+  readonly #fitting = new Map<string, Bed[]>();
   #count = 0;
 
   constructor(quarn: Quarn, beds: Bed[], seed: number) {
     this.#quarn = quarn;
     this.#beds = beds;
     this.#roll = dice(seed);
+  }
+
+  #bedsFor(model: string): Bed[] {
+    const beds = this.#fitting.get(model) ?? this.#beds.filter((bed) => summaryFor(bed, model));
+    this.#fitting.set(model, beds);
+    return beds;
   }
 
   /** Prints one after another from `from` to `to`, mostly by day. */
@@ -143,7 +149,7 @@ class Year {
 
   #print(where: Where, startedAt: number, to: number, earlier?: Job): number {
     const roll = this.#roll;
-    const fitting = this.#beds.filter((bed) => summaryFor(bed, where.model));
+    const fitting = this.#bedsFor(where.model);
     const chosen = fitting[Math.floor(roll() ** 1.3 * fitting.length)];
     const bed = fitting.find(({ id }) => earlier?.bedId.endsWith(id)) ?? chosen;
     const slice = bed && summaryFor(bed, where.model);
@@ -190,28 +196,22 @@ class Year {
   }
 }
 
-/** The last prints still have their pictures and the looks at them, some also a film. */
-async function keepPictures(quarn: Quarn, jobs: Job[]): Promise<void> {
-  let films = 1;
+/** The last prints still have their pictures and the looks at them, and some a film. */
+async function keepPictures(quarn: Quarn, jobs: Iterable<Job>): Promise<void> {
   for (const job of jobs) {
-    const { slice, percent, totalLayers } = job;
+    const { slice, totalLayers } = job;
     if (!slice) continue;
-    const size = { width: 320, height: 180 };
-    const pictures = await growing(quarn, slice, { count: 4, ...size, done: percent / 100 });
-    const hashes = await Promise.all(
-      pictures.map((pixels) => quarn.blobs.put(png(size.width, size.height, pixels))),
-    );
-    const timelapse = films-- > 0 ? await filmOf(quarn, slice, job.name, percent) : undefined;
-    const end = Number(job.endedAt) || quarn.clock.now();
-    const frames = hashes.map((sha256, at) => {
-      const part = (at + 1) / hashes.length;
-      return create(JobFrameSchema, {
+    const timelapse = job.name === FILMED ? await filmed(quarn, slice, job.name) : undefined;
+    const started = Number(job.startedAt);
+    const each = (Number(job.endedAt) - started) / job.percent;
+    const frames = (await grown(quarn, slice, job.percent)).map(({ sha256, percent }) =>
+      create(JobFrameSchema, {
         sha256,
-        at: BigInt(Math.round(Number(job.startedAt) + (end - Number(job.startedAt)) * part)),
-        layer: Math.round((totalLayers * percent * part) / 100),
-        percent: Math.round(percent * part),
-      });
-    });
+        at: BigInt(Math.round(started + each * percent)),
+        layer: Math.round((totalLayers * percent) / 100),
+        percent,
+      }),
+    );
     const failed = job.state === JobState.FAILED;
     const checks = frames.map(({ sha256, at, layer }, place) => {
       const isLast = failed && place === frames.length - 1;
@@ -352,7 +352,12 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
     .list()
     .filter(({ startedAt, slice }) => startedAt && slice)
     .sort((a, b) => Number(b.startedAt - a.startedAt));
-  const failed = recent.find(({ state }) => state === JobState.FAILED);
-  const ended = recent.filter(({ endedAt }) => endedAt).slice(0, 2);
-  await keepPictures(quarn, failed ? [failed, ...ended] : ended);
+  const last = (is: (job: Job) => boolean, count = 1) =>
+    recent.filter((job) => job.endedAt && is(job)).slice(0, count);
+  const pictured = [
+    ...last(() => true, 2),
+    ...last(({ state }) => state === JobState.FAILED),
+    ...last(({ name, state }) => name === FILMED && state === JobState.SUCCEEDED),
+  ];
+  await keepPictures(quarn, new Set(pictured));
 }

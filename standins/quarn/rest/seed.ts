@@ -1,7 +1,7 @@
 import { JobState } from "../../../protocol";
 import type { Seed } from "../part";
-import { cameraPicture } from "../printers/camera";
 import type { Quarn } from "../quarn";
+import { grown } from "../queue/grown";
 import { filesOf } from "../queue/prints-kept";
 import { notify } from "./notifications";
 import { setRegistry, setVision } from "./settings";
@@ -57,7 +57,7 @@ export async function seedRest(quarn: Quarn, seed: Seed): Promise<void> {
   const running = quarn.jobs.list().find(({ state }) => state === JobState.PRINTING);
   if (!running) return;
   const printer = quarn.printers.get(running.printerId);
-  const seen = await cameraPicture(quarn, running.printerId);
+  const seen = running.slice && (await grown(quarn, running.slice, running.percent));
   notify(quarn, {
     id: `quarn-check-${running.id}`,
     kind: "question",
@@ -65,7 +65,7 @@ export async function seedRest(quarn: Quarn, seed: Seed): Promise<void> {
     body: `A corner on ${printer?.name} may be lifting from the plate.\nIt goes on printing until you say otherwise.`,
     choices: ANSWERS,
     printerId: running.printerId,
-    pictureSha256: seen ? [await quarn.blobs.put(seen)] : [],
+    pictureSha256: seen?.slice(-1).map(({ sha256 }) => sha256),
     createdAt: at(0.1),
   });
 }

@@ -1,6 +1,7 @@
 import { create, type JsonObject } from "@bufbuild/protobuf";
 import { type Catalog, CatalogSchema, SliceService, Topic } from "../../../protocol";
 import { sha256 } from "../blobs";
+import { drawn } from "../drawings";
 import { once } from "../once";
 import { type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
@@ -33,13 +34,15 @@ export const slicer: Part = {
     })),
   ],
   seed: async (quarn) => {
-    const files: Uint8Array[] = [];
-    const catalog = makeCatalog((bytes) => {
-      files.push(bytes);
-      return sha256(bytes);
+    catalogOf(quarn).value = await drawn(quarn, "catalog", async () => {
+      const files: Uint8Array[] = [];
+      const catalog = makeCatalog((bytes) => {
+        files.push(bytes);
+        return sha256(bytes);
+      });
+      for (const file of files) await quarn.blobs.put(file);
+      return catalog;
     });
-    for (const file of files) await quarn.blobs.put(file);
-    catalogOf(quarn).value = catalog;
   },
   start: (quarn) => slicerOf(quarn).start(),
   controls: (quarn) => ({
