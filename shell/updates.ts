@@ -1,9 +1,11 @@
 import { app } from "electron";
+import type { AppUpdater } from "electron-updater";
 import type { UpdateState } from "../bridge/records";
 import { track } from "./analytics";
 import { messageOf } from "./forwarding/frayed";
 import { installed } from "./installation";
 import { clock } from "./surroundings";
+import { systemUpdater } from "./system-updater";
 
 /** Tells when an installation disturbs nobody. Times are in milliseconds. */
 export interface QuietTests {
@@ -66,24 +68,19 @@ export function startUpdates(tests: QuietTests, onChange: typeof changed) {
   clock.setInterval(tryInstalling, TRY_EVERY);
 }
 
-let loaded: ReturnType<typeof loadUpdater> | undefined;
+let known: AppUpdater | undefined;
 
-/** The system's updater. The start needs none of it, and it takes a while to load. */
-function updater() {
-  loaded ??= loadUpdater();
-  return loaded;
-}
-
-async function loadUpdater() {
-  const { autoUpdater } = await import("electron-updater");
-  autoUpdater.autoDownload = true;
-  autoUpdater.autoInstallOnAppQuit = false;
-  autoUpdater.on("checking-for-update", () => change({ checking: true, error: "" }));
-  autoUpdater.on("update-not-available", () => {
+function updater(): AppUpdater {
+  if (known) return known;
+  known = systemUpdater();
+  known.autoDownload = true;
+  known.autoInstallOnAppQuit = false;
+  known.on("checking-for-update", () => change({ checking: true, error: "" }));
+  known.on("update-not-available", () => {
     asked = false;
     change({ checking: false, checkedAt: clock.now() });
   });
-  autoUpdater.on("update-downloaded", ({ version }) => {
+  known.on("update-downloaded", ({ version }) => {
     if (state.ready !== version) {
       track("update_downloaded", { from: app.getVersion(), to: version });
     }
@@ -91,8 +88,8 @@ async function loadUpdater() {
     downloaded();
     if (asked) void installAsked();
   });
-  autoUpdater.on("error", failed);
-  return autoUpdater;
+  known.on("error", failed);
+  return known;
 }
 
 function failed(error: unknown) {
@@ -105,7 +102,7 @@ function failed(error: unknown) {
 export async function checkForUpdates(): Promise<void> {
   if (!installed()) return;
   try {
-    const found = await (await updater()).checkForUpdates();
+    const found = await updater().checkForUpdates();
     await found?.downloadPromise;
   } catch (error) {
     failed(error);
@@ -133,7 +130,7 @@ export async function installUpdate(): Promise<void> {
   // Without the note the next start opens the window, and that will do.
   await quiet?.restarting().catch(() => {});
   try {
-    (await updater()).quitAndInstall(true, true);
+    updater().quitAndInstall(true, true);
   } catch (error) {
     failed(error);
   }

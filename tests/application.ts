@@ -14,6 +14,8 @@ export interface Start {
   options?: string[];
   /** Files or a link handed over at launch. */
   launch?: string[];
+  /** More of the environment that it runs in. */
+  env?: Record<string, string>;
 }
 
 interface Addresses {
@@ -84,7 +86,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     ],
     {
       stdio: ["ignore", "pipe", "pipe"],
-      env: { ...process.env, QUARN_SIMULATION_SEED: start.seed ?? "demo" },
+      env: { ...process.env, QUARN_SIMULATION_SEED: start.seed ?? "demo", ...start.env },
     },
   );
   const ended = new Promise<void>((done) => child.once("exit", () => done()));

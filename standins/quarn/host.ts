@@ -66,6 +66,7 @@ export async function host(folder: string, options: HostOptions = {}) {
   renameSync(`${place}.new`, place);
   return {
     quarn,
+    server,
     address: quarn.address,
     close(): void {
       quarn.close();

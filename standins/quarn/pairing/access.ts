@@ -53,6 +53,10 @@ export class Access {
     return joined?.name || this.#quarn.identity.name;
   }
 
+  forget(authorization: string | null | undefined): void {
+    this.#joined.delete(hashOf(tokenIn(authorization)));
+  }
+
   makeCode(): { code: string; expiresAt: number } {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     this.#code = { code, expiresAt: Date.now() + CODE_MS, tries: 0 };

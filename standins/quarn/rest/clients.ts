@@ -45,20 +45,30 @@ export function heartbeat(
   return clients.put({ ...client, version, update, lastSeenAt: BigInt(quarn.clock.now()) });
 }
 
+/** The version that updates bring. */
+export const newest = (quarn: Quarn) => quarn.note("newest version", VERSION);
+
 export function requestUpdate(quarn: Quarn, operationId: string): void {
   const clients = clientsOf(quarn);
+  const version = newest(quarn).value;
   const requestedAt = BigInt(quarn.clock.now());
   const state = ClientUpdateState.PENDING;
   for (const client of clients.list()) {
-    if (client.revoked || client.version === VERSION) continue;
+    if (client.revoked || client.version === version) continue;
     const update = create(ClientUpdateSchema, {
       operationId,
-      version: VERSION,
+      version,
       state,
       requestedAt,
     });
     clients.put({ ...client, update });
   }
+}
+
+/** The computer that calls with this credential no longer belongs to the account. */
+export function signedOut(quarn: Quarn, credential: string | null): void {
+  const client = clientsOf(quarn).get(idOf(credential));
+  if (client) clientsOf(quarn).put({ ...client, revoked: true });
 }
 
 export function revoke(quarn: Quarn, id: string): void {

@@ -1,0 +1,102 @@
+import { execFile } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ClientUpdateState, JobState } from "../protocol";
+import { makersServices } from "../standins/account/service";
+import { allClients, newest } from "../standins/quarn/rest/clients";
+import { type Application, openApplication } from "./application";
+
+let folder: string;
+let services: Awaited<ReturnType<typeof makersServices>>;
+let app: Application;
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quarn-account-"));
+  services = await makersServices(join(folder, "account"), { seed: "demo" });
+});
+afterEach(async () => {
+  await app?.close();
+  services.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const soon = <T>(look: () => T | Promise<T>) =>
+  vi.waitFor(look, { timeout: 15_000, interval: 100 });
+const kept = (name: string) => join(folder, "quarn", name);
+const info = () => soon(() => app.window.evaluate(() => window.quarn.info()));
+
+async function open() {
+  const env = { ...services.environment, HOME: folder, XDG_CONFIG_HOME: folder };
+  const data = join(folder, "quarn");
+  app = await openApplication({ data, seed: "empty", options: ["--installed"], env });
+}
+
+/** What the command that the application put into the person's folder says in a terminal. */
+async function quarn(...args: string[]): Promise<string> {
+  const { PATH = "" } = process.env;
+  const env = { PATH, HOME: folder, XDG_CONFIG_HOME: folder };
+  const { stdout } = await promisify(execFile)(join(folder, ".local/bin/quarn"), args, { env });
+  return stdout;
+}
+
+/** Signs in on the page that the service shows in a window of its own. */
+async function signIn() {
+  const page = await soon(() => {
+    // Asked again, it is still one sign-in. The page starts anew before it hears how that ended.
+    app.window.evaluate(() => window.quarn.signInToAccount("")).catch(() => {});
+    const pages = app.window.context().pages();
+    const found = pages.find((one) => one.url().startsWith(`${services.origin}/signin/`));
+    if (!found) throw new Error("There is no page to sign in on.");
+    return found;
+  });
+  await page.getByLabel("Your name").fill("Robin");
+  await page.getByRole("button", { name: "Sign in" }).click();
+  await soon(async () => expect(await info()).toMatchObject({ account: true, configured: true }));
+}
+
+test("a computer signs in, serves the terminal, updates with the others and signs out", async () => {
+  await open();
+  await signIn();
+  expect(await info()).toMatchObject({ hosting: false, server: services.origin });
+  expect(JSON.parse(readFileSync(kept("config.json"), "utf8")).token).toMatch(/^encrypted:/);
+
+  await soon(() => expect(existsSync(kept("client-api.json"))).toBe(true));
+  const printers = await quarn("printers");
+  for (const { name } of services.quarn.printers.list()) expect(printers).toContain(name);
+
+  // Somebody asks for it elsewhere, so nobody is to be disturbed here.
+  newest(services.quarn).value = "9.9.9";
+  await quarn("call", "ClientService/RequestClientUpdate", '{"operationId":"all"}');
+  const beat = () => app.desktop({ do: "advance", ms: 20_000 });
+  const status = () => allClients(services.quarn)[0]?.update?.state;
+  await soon(async () => {
+    await beat();
+    expect(status()).toBe(ClientUpdateState.DOWNLOADING);
+  });
+  await app.desktop({ do: "update", event: "downloaded", version: "9.9.9" });
+  await soon(async () => {
+    await beat();
+    expect(status()).toBe(ClientUpdateState.WAITING);
+  });
+  await app.desktop({ do: "advance", ms: 15 * 60_000 });
+  expect(status()).toBe(ClientUpdateState.WAITING);
+  await app.desktop({ do: "set", idle: 10 * 60 });
+  // Nor while a print is sent to its printer.
+  const isStarting = () =>
+    services.quarn.jobs.list().some((job) => job.state === JobState.STARTING);
+  await soon(() => expect(isStarting()).toBe(false));
+  await app.desktop({ do: "advance", ms: 60_000 });
+  await soon(() => expect(existsSync(kept("client-api.json"))).toBe(false));
+  expect(status()).toBe(ClientUpdateState.INSTALLING);
+  await app.close();
+
+  await open();
+  expect(await info()).toMatchObject({ account: true, configured: true });
+  app.window.evaluate(() => window.quarn.signOutOfAccount()).catch(() => {});
+  await soon(async () => expect(await info()).toMatchObject({ account: false, hosting: true }));
+  expect(allClients(services.quarn)[0]?.revoked).toBe(true);
+  await soon(() => expect(existsSync(kept("client-api.json"))).toBe(false));
+});
