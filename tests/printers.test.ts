@@ -11,6 +11,7 @@ let app: Application;
 beforeAll(async () => {
   app = await openApplication();
   await app.window.setViewportSize({ width: 1300, height: 900 });
+  await card("Alder").waitFor();
 });
 afterAll(() => app.close());
 
