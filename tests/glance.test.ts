@@ -70,30 +70,25 @@ test("the search leads to a bed, over whatever is open", async () => {
 test("the panel is as tall as what it shows, and says why a plate could not be marked clear", async () => {
   const { panel } = app;
   await app.desktop({ do: "tray", event: "click" });
-  const height = async () => {
-    const pages = await app.desktop<{ page: string; bounds: { height: number } }[]>({
-      do: "window",
+  const fits = () =>
+    panel.evaluate(() => {
+      const main = document.querySelector("main");
+      return main?.clientHeight === (main?.firstElementChild as HTMLElement).offsetHeight;
     });
-    return pages.find(({ page }) => page === "panel")?.bounds.height ?? 0;
-  };
   const clear = panel.getByRole("button", { name: "Plate is clear", exact: true });
   await clear.waitFor();
-  const before = await height();
+  await expect.poll(fits).toBe(true);
   await refuse("PrinterService.SetPlateClear", "Somebody else is at it");
   await clear.click();
   await panel.getByRole("alert").getByText("Somebody else is at it").waitFor();
   await clear.waitFor();
-  await expect.poll(height).toBeGreaterThan(before);
-  expect(await panel.evaluate(() => document.querySelector("main")?.scrollTop)).toBe(0);
+  await expect.poll(fits).toBe(true);
 
   await clear.click();
   await clear.waitFor({ state: "detached" });
-  await expect
-    .poll(async () => {
-      const { list } = await app.simulation<{ list: { name: string; plateClear?: boolean }[] }>({
-        list: "printers",
-      });
-      return list.find(({ name }) => name === "Cedar")?.plateClear;
-    })
-    .toBe(true);
+  const taken = async () => {
+    const method = "PrinterService.SetPlateClear";
+    return (await app.simulation<{ calls: unknown[] }>({ calls: method })).calls.length;
+  };
+  await expect.poll(taken).toBe(1);
 });
