@@ -1,13 +1,20 @@
 import { recall, remember, whenKept } from "./kept";
 import { live } from "./live.svelte";
 import { assign, type Chosen, type PaletteColor, paletteColor, parseChosen } from "./palette";
+import { keep } from "./same";
 
 const KEY = "quarn.printerColors";
 
 /** The colour each printer is shown in, on every page. */
 export class PrinterColors {
   chosen = $state.raw<Chosen>(parseChosen(recall(KEY)));
-  shown = $derived(assign(live.printers.map(({ id }) => id).sort(), this.chosen));
+  // The printers change every second, their colours hardly ever.
+  shown = $derived.by(() => {
+    const ids = live.printers.map(({ id }) => id).sort();
+    this.#was = keep(this.#was, assign(ids, this.chosen));
+    return this.#was;
+  });
+  #was: Chosen = {};
 
   constructor() {
     whenKept(KEY, () => {

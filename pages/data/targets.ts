@@ -88,7 +88,10 @@ function modelsOf(printers: Printer[], catalogModels: CatalogModel[]): CatalogMo
   return catalogModels.filter(({ model }) => models.has(model));
 }
 
-export function printsOn(target: Target | undefined, printer: Printer): boolean {
+export function printsOn(
+  target: Target | undefined,
+  printer: Pick<Printer, "id" | "model">,
+): boolean {
   if (!target) return false;
   if (target.printerIds.length > 0) return target.printerIds.includes(printer.id);
   return target.model ? target.model === printer.model : target.any;

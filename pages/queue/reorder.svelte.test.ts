@@ -66,10 +66,11 @@ test("a drop reports the move", () => {
   pointer("a", "pointerdown", 70);
   pointer("a", "pointermove", 95);
   expect(reorder.style("a")).toContain("translateY(25px)");
-  expect([reorder.style("b"), reorder.style("c")].map((style) => style?.slice(0, 27))).toEqual([
-    "transform: translateY(-20px",
-    "transform: translateY(0px);",
-  ]);
+  expect(reorder.style("b")).toContain("translateY(-20px)");
+  expect(reorder.style("c")).toBeUndefined();
+  pointer("a", "pointermove", 70);
+  expect(reorder.style("b")).toContain("translateY(0px)");
+  pointer("a", "pointermove", 95);
   pointer("a", "pointerup");
   expect(onmove).toHaveBeenCalledExactlyOnceWith("a", "c", ["b", "a", "c", "d"]);
   expect(reorder.style("a")).toBeUndefined();

@@ -34,6 +34,9 @@ export class Reorder {
   #indexes = new Map<string, number>();
   #from = 0;
   #height = 0;
+  /** How far up and down the item has been over places. */
+  #lowest = 0;
+  #highest = 0;
   #startY = 0;
   #lastY = 0;
   #startScroll = 0;
@@ -82,6 +85,8 @@ export class Reorder {
     if (this.dragging === undefined) return undefined;
     if (id === this.dragging) return `transform: translateY(${this.dy}px); z-index: 2`;
     const index = this.#indexes.get(id) ?? -1;
+    // Most items of a long list never make way, and cost nothing as they are.
+    if (index < this.#lowest || index > this.#highest) return undefined;
     const shift = room(index, this.#from, this.to, this.#height);
     return `transform: translateY(${shift}px); transition: transform 150ms ease`;
   }
@@ -99,6 +104,8 @@ export class Reorder {
     });
     this.#indexes = new Map(ids.map((id, index) => [id, index]));
     this.#from = from;
+    this.#lowest = from;
+    this.#highest = from;
     this.#height = this.#places[from]?.height ?? 0;
     this.#startY = event.clientY;
     this.#lastY = event.clientY;
@@ -122,7 +129,10 @@ export class Reorder {
   follow(): void {
     const scrolled = this.#scroll - this.#startScroll;
     this.dy = clamp(this.#places, this.#from, this.#lastY - this.#startY + scrolled);
-    this.to = landing(this.#places, this.#from, this.dy);
+    const to = landing(this.#places, this.#from, this.dy);
+    this.#lowest = Math.min(this.#lowest, to);
+    this.#highest = Math.max(this.#highest, to);
+    this.to = to;
   }
 
   get #scroll(): number {

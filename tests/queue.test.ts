@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+  await app.desktop({ do: "menu", item: "View/Queue" });
+  await row("Shelf brackets").waitFor();
+});
+afterAll(() => app.close());
+
+const list = () => app.window.getByRole("listbox", { name: "The queue" });
+const row = (title: string) => list().getByRole("option").filter({ hasText: title });
+const handle = (title: string) => app.window.getByLabel(`Move ${title} in the queue`);
+/** The prints and headings as they follow each other on the page. */
+const order = () => list().locator("h3, .title").allTextContents();
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
+
+test("the arrow keys carry a print over the heading, and its handle keeps the focus", async () => {
+  await handle("Oven knobs").press("ArrowDown");
+  await soon(order).toEqual([
+    "Ready",
+    "Shelf brackets",
+    "Fluted vase",
+    "Rooks for the big board",
+    "Later",
+    "Oven knobs",
+    "Drawer handles",
+    "Honeycomb coasters",
+  ]);
+  await app.window.keyboard.press("ArrowUp");
+  await app.window.keyboard.press("ArrowUp");
+  await soon(async () => (await order()).slice(3, 6)).toEqual([
+    "Oven knobs",
+    "Rooks for the big board",
+    "Later",
+  ]);
+});
+
+test("a print is dragged to its place, and goes back when the server refuses", async () => {
+  const before = await order();
+  const message = "Somebody else is putting the queue in order";
+  await app.simulation({
+    next: { method: "QueueService.MoveJob", delayMs: 1000, refuse: { message } },
+  });
+  // News of the queue ends a drag; then it takes another.
+  const dragUp = () =>
+    soon(async () => {
+      await handle("Honeycomb coasters").hover();
+      await app.window.mouse.down();
+      const top = await row("Shelf brackets").boundingBox();
+      await app.window.mouse.move(400, (top?.y ?? 0) + 40, { steps: 4 });
+      await app.window.mouse.up();
+      return (await order())[1];
+    }).toBe("Honeycomb coasters");
+  await dragUp();
+  await app.window.getByRole("alert").filter({ hasText: message }).waitFor();
+  expect(await order()).toEqual(before);
+
+  await dragUp();
+  await soon(order).toEqual(["Ready", "Honeycomb coasters", ...before.slice(1, -1)]);
+  await app.window.getByRole("alert").waitFor({ state: "detached" });
+  await app.window.getByText(/^5 ready · 1 later, done at /).waitFor();
+});
+
+test("the timeline has a lane for each printer, and is there again after the page was left", async () => {
+  await app.window.getByRole("radio", { name: /^Pipeline/ }).click();
+  const block = app.window.getByRole("button", { name: /^Fluted vase .* to .*, \d+ h/ });
+  await block.waitFor();
+  const lanes = await app.window.locator(".lane").count();
+  const { list: printers } = await app.simulation<{ list: object[] }>({ list: "printers" });
+  expect(lanes).toBe(printers.length);
+  await block.click();
+  await app.window.getByRole("heading", { level: 1, name: "Fluted vase" }).waitFor();
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await block.waitFor();
+});
