@@ -35,7 +35,7 @@ class Stream {
  */
 export class Changes {
   readonly #streams = new Set<Stream>();
-  #gathered: WatchEvent[] = [];
+  #gathered = new Map<string, WatchEvent>();
   #silent = false;
 
   get open(): number {
@@ -50,17 +50,17 @@ export class Changes {
 
   /** Something of this kind has changed; `id` when it is one thing. */
   tell(topic: Topic, id = ""): void {
-    this.gather(changeEvent(topic, id));
+    if (!this.#gathered.has(`${topic} ${id}`)) this.gather(changeEvent(topic, id));
   }
 
   gather(event: WatchEvent): void {
-    this.#gathered.push(event);
+    this.#gathered.set(keyOf(event), event);
   }
 
   send(): void {
-    if (!this.#gathered.length) return;
-    const events = this.#gathered;
-    this.#gathered = [];
+    if (!this.#gathered.size) return;
+    const events = [...this.#gathered.values()];
+    this.#gathered.clear();
     for (const stream of this.#streams) {
       for (const event of events) stream.add(event);
       stream.wake();

@@ -21,22 +21,20 @@ const HEAD = 8;
 const GONE = 0xffffffff;
 
 function encode(changes: Kept[]): Buffer {
-  const parts: Uint8Array[] = [Buffer.alloc(HEAD)];
-  const number = (value: number) => {
-    const bytes = Buffer.alloc(4);
-    bytes.writeUInt32LE(value);
-    parts.push(bytes);
-  };
+  const sizeOf = ({ table, id, bytes }: Kept) =>
+    12 + Buffer.byteLength(table) + Buffer.byteLength(id) + (bytes?.length ?? 0);
+  const frame = Buffer.allocUnsafe(changes.reduce((size, kept) => size + sizeOf(kept), HEAD));
+  let at = HEAD;
   for (const { table, id, bytes } of changes) {
     for (const text of [table, id]) {
-      const written = Buffer.from(text);
-      number(written.length);
-      parts.push(written);
+      const length = frame.write(text, at + 4);
+      frame.writeUInt32LE(length, at);
+      at += 4 + length;
     }
-    number(bytes ? bytes.length : GONE);
-    if (bytes) parts.push(bytes);
+    at = frame.writeUInt32LE(bytes ? bytes.length : GONE, at);
+    if (bytes) frame.set(bytes, at);
+    at += bytes?.length ?? 0;
   }
-  const frame = Buffer.concat(parts);
   frame.writeUInt32LE(frame.length - HEAD, 0);
   frame.writeUInt32LE(crc32(frame.subarray(HEAD)), 4);
   return frame;

@@ -65,8 +65,11 @@ export class Quarn {
     this.clock = new Clock(speed);
     this.blobs = new Blobs(join(folder, "files"));
     const { changes } = this;
-    const tells = (topic: Topic) => (now?: { id: string }, was?: { id: string }) =>
-      changes.tell(topic, now?.id ?? was?.id);
+    type Thing = { id: string };
+    // When everything is another, thousands of events say no more than one.
+    const idOf = (now?: Thing, was?: Thing) => (this.isResting ? "" : (now?.id ?? was?.id));
+    const tells = (topic: Topic) => (now?: Thing, was?: Thing) =>
+      changes.tell(topic, idOf(now, was));
     const records = new Records(join(folder, "records"), () => changes.send());
     this.records = records;
     this.#notes = records.table("notes", plain());
@@ -94,7 +97,7 @@ export class Quarn {
     this.jobs = records.table("jobs", sharing(JobSchema, "slice"), (now, was) => {
       if (isQueued(now) || isQueued(was)) changes.tell(Topic.QUEUE);
       if (now?.state !== JobState.QUEUED || was?.state !== JobState.QUEUED)
-        changes.tell(Topic.JOBS, now?.id ?? was?.id);
+        changes.tell(Topic.JOBS, idOf(now, was));
     });
     this.beds = records.table("beds", messages(BedSchema), tells(Topic.BEDS));
     this.folders = records.table("folders", messages(FolderSchema), tells(Topic.BEDS));

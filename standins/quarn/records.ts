@@ -9,8 +9,16 @@ import {
   toJson,
   type UnknownField,
 } from "@bufbuild/protobuf";
-import { BinaryWriter, WireType } from "@bufbuild/protobuf/wire";
+import {
+  BinaryWriter,
+  configureTextEncoding,
+  getTextEncoding,
+  WireType,
+} from "@bufbuild/protobuf/wire";
 import { Journal, type Kept } from "./journal";
+
+// Node writes short texts ten times as fast in its own way.
+configureTextEncoding({ ...getTextEncoding(), encodeUtf8: (text) => Buffer.from(text) });
 
 /** How records of a table are told apart and written down. */
 export interface Form<T> {
@@ -48,7 +56,7 @@ export function sharing<S extends DescMessage>(
     .map(({ localName }) => localName);
   const none = create(schema) as unknown as Fields;
   const without = Object.fromEntries(shared.map((name) => [name, none[name]]));
-  const known = new WeakMap<object, Uint8Array>();
+  const known = new WeakMap<object, Uint8Array<ArrayBuffer>>();
   const written = (name: string, value: object) => {
     const bytes = known.get(value) ?? toBinary(schema, create(schema, { [name]: value } as never));
     known.set(value, bytes);
@@ -191,6 +199,7 @@ export class Records {
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #tables = new Map<string, Table<any>>();
   #old: Old | undefined;
+  #isRenewing = false;
   readonly #followers: ((touched: ReadonlySet<string>) => void)[] = [];
   /** Called once the change is written and everyone who listens was told of its records. */
   readonly #done: () => void;
@@ -256,7 +265,7 @@ export class Records {
     return result;
   }
 
-  /** Forgets all records but those of some tables; `tidy` makes it last. */
+  /** Forgets all records but those of some tables. */
   clear(except: string[]): void {
     for (const name of [...this.#found.keys()])
       if (!except.includes(name)) this.#found.delete(name);
@@ -264,6 +273,20 @@ export class Records {
       for (const [name, table] of this.#tables)
         if (!except.includes(name)) for (const id of [...table.rows.keys()]) table.delete(id);
     });
+  }
+
+  /**
+   * While `work` replaces everything, nothing is written; then all of it is, in one piece. A program
+   * that ends meanwhile finds its earlier records again.
+   */
+  async renew(work: () => Promise<void>): Promise<void> {
+    this.#isRenewing = true;
+    try {
+      await work();
+    } finally {
+      this.#isRenewing = false;
+      this.tidy();
+    }
   }
 
   /** Writes only what still holds. */
@@ -289,6 +312,7 @@ export class Records {
   }
 
   #write(old: Old): void {
+    if (this.#isRenewing) return;
     const changes: Kept[] = [];
     for (const [table, rows] of old)
       for (const id of rows.keys())

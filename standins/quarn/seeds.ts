@@ -7,18 +7,18 @@ export const isSeed = (name: unknown): name is Seed =>
 
 const seedOf = (quarn: Quarn) => quarn.note<Seed | "">("seed", "");
 
-/** Whether the records are there whole; not when the program ended while it made them. */
+/** Whether there are records; not when the program ended while it first made them. */
 export const isSown = (quarn: Quarn) => seedOf(quarn).value !== "";
 
 /** Puts what `seed` begins with in the place of everything there is. */
 export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
   quarn.isResting = true;
   try {
-    seedOf(quarn).value = "";
-    quarn.clear();
-    for (const part of PARTS) await part.seed?.(quarn, seed);
-    seedOf(quarn).value = seed;
-    quarn.records.tidy();
+    await quarn.records.renew(async () => {
+      quarn.clear();
+      for (const part of PARTS) await part.seed?.(quarn, seed);
+      seedOf(quarn).value = seed;
+    });
   } finally {
     quarn.isResting = false;
   }

@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { clone, create, type MessageInitShape } from "@bufbuild/protobuf";
 import {
   DeriveState,
@@ -18,7 +18,8 @@ import { found } from "../refusals";
 /** The file a revision was read from. */
 type Source = { id: string; entryId: string; sha256: string; name: string };
 
-export const newId = () => randomBytes(6).toString("hex");
+/** Twelve hexadecimal digits. */
+export const newId = () => randomUUID().slice(-12);
 
 /** The library's parts with all their revisions; the newest also stands in the part itself. */
 export class Library {

@@ -151,7 +151,7 @@ class Year {
     const roll = this.#roll;
     const fitting = this.#bedsFor(where.model);
     const chosen = fitting[Math.floor(roll() ** 1.3 * fitting.length)];
-    const bed = fitting.find(({ id }) => earlier?.bedId.endsWith(id)) ?? chosen;
+    const bed = earlier ? fitting.find(({ id }) => earlier.bedId.endsWith(id)) : chosen;
     const slice = bed && summaryFor(bed, where.model);
     if (!slice) return startedAt + DAY;
     const end = earlier ? { ...outcome(() => 0.5), percent: 100 } : outcome(roll);
