@@ -72,8 +72,8 @@ test("the panel is as tall as what it shows, and says why a plate could not be m
   await app.desktop({ do: "tray", event: "click" });
   const fits = () =>
     panel.evaluate(() => {
-      const main = document.querySelector("main");
-      return main?.clientHeight === (main?.firstElementChild as HTMLElement).offsetHeight;
+      const main = document.querySelector("main") as HTMLElement;
+      return main.clientHeight === (main.firstElementChild as HTMLElement).offsetHeight;
     });
   const clear = panel.getByRole("button", { name: "Plate is clear", exact: true });
   await clear.waitFor();
