@@ -11,7 +11,7 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { type OutputOptions, rolldown } from "rolldown";
 
@@ -50,7 +50,17 @@ export const TARGETS: Record<string, Target> = {
     makes: "build/pages/index.html",
     async build() {
       const { build } = await import("vite");
-      await build({ configFile: "vite.config.ts", logLevel: "warn" });
+      const made = resolve(`build/pages-${process.pid}`);
+      await build({
+        configFile: "vite.config.ts",
+        logLevel: "error",
+        build: { outDir: made, emptyOutDir: true },
+      });
+      // An application that runs meanwhile finds the old files or the new ones, never half of them.
+      const old = `${made}.old`;
+      if (existsSync("build/pages")) renameSync("build/pages", old);
+      renameSync(made, "build/pages");
+      rmSync(old, { recursive: true, force: true });
     },
   },
   shell: {

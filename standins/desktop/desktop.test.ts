@@ -400,6 +400,28 @@ test("a session's requests share its cookies, which last when they have a date",
   expect(kept).toEqual(["login"]);
 });
 
+test("nothing outside this computer is called", async () => {
+  const failures = await app.run(async ({ net, session, BrowserWindow }) => {
+    const address = "https://outside.invalid/";
+    const why = ({ message }: Error) => message;
+    const window = new BrowserWindow({ show: false });
+    const tries = [
+      net.fetch(address),
+      net.fetch(address, { credentials: "omit" }),
+      session.fromPartition("apart").fetch(address),
+      window.loadURL(address),
+    ];
+    const said = await Promise.all(tries.map((one) => (one as Promise<unknown>).catch(why)));
+    window.destroy();
+    return said;
+  });
+  // A name that was looked up would be said not to be found.
+  expect(failures).toEqual([
+    ...Array(3).fill("net::ERR_INTERNET_DISCONNECTED"),
+    expect.stringMatching(/^ERR_(EMPTY_RESPONSE|TUNNEL_CONNECTION_FAILED)/),
+  ]);
+});
+
 test.concurrent.each(["SIGTERM", "SIGKILL", "browser"])(
   "nothing is left behind after %s",
   async (end) => {

@@ -106,8 +106,8 @@ async function main(): Promise<void> {
 
   if (!drive) return;
   const desktop = await openControl(secret);
-  await windowOpened();
   const server = await serverOf(data);
+  await windowOpened(data);
   process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);
 }
 

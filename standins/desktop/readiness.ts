@@ -1,5 +1,4 @@
-import { readFileSync } from "node:fs";
-import { connect } from "node:net";
+import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { BrowserWindow } from "./window";
 
@@ -10,24 +9,25 @@ const HIDDEN_MS = 5000;
 /** The server program may be missing: the window can be driven without it. */
 const SERVER_MS = 20_000;
 
-export async function windowOpened(): Promise<void> {
-  const until = Date.now() + HIDDEN_MS;
-  const isOpen = (window: BrowserWindow) =>
-    window.isVisible() && window.webContents.getURL().endsWith("#window");
-  while (Date.now() < until && !BrowserWindow.getAllWindows().some(isOpen)) await pause();
-}
+const mainWindow = () =>
+  BrowserWindow.getAllWindows().find(
+    (window) => window.isVisible() && window.webContents.getURL().endsWith("#window"),
+  );
 
-function answers(server: string): Promise<boolean> {
-  const { hostname, port, protocol } = new URL(server);
-  return new Promise((resolve) => {
-    const socket = connect(Number(port) || (protocol === "https:" ? 443 : 80), hostname);
-    const settle = (open: boolean) => {
-      socket.destroy();
-      resolve(open);
-    };
-    socket.once("connect", () => settle(true));
-    socket.once("error", () => settle(false));
-  });
+/** The address may be that of an earlier run, which another program has taken since. */
+async function answers(server: string, token: string): Promise<boolean> {
+  try {
+    const answer = await fetch(`${server}/quarn.v1.PrinterService/ListPrinters`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+      body: "{}",
+      signal: AbortSignal.timeout(2000),
+    });
+    await answer.body?.cancel();
+    return answer.ok;
+  } catch {
+    return false;
+  }
 }
 
 /** The server the settings name, once it runs; empty on a computer that uses none. */
@@ -39,12 +39,27 @@ export async function serverOf(data: string): Promise<string> {
         readFileSync(join(data, "config.json"), "utf8"),
       );
       if (!server && hosting === false) return "";
-      // The address may be that of an earlier run.
-      if (server && token && (await answers(server))) return server;
+      if (server && token && (await answers(server, token))) return server;
     } catch {
       return "";
     }
     await pause();
   }
   return "";
+}
+
+/** The main window shows its page, and the page knows the settings: it starts anew when they change. */
+export async function windowOpened(data: string): Promise<void> {
+  const until = Date.now() + HIDDEN_MS;
+  while (Date.now() < until) {
+    const changed =
+      statSync(join(data, "config.json"), { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN;
+    const drawn = await mainWindow()
+      ?.webContents.executeJavaScript(
+        `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
+      )
+      .catch(() => 0);
+    if (drawn && !((drawn as number) < changed)) return;
+    await pause();
+  }
 }
