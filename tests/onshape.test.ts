@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { HOST, OnshapeSite } from "../standins/onshape/site";
 import { type Application, openApplication } from "./application";
@@ -73,6 +74,28 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
     ]);
   });
   expect(await login()).toEqual({ state: "signed-in", name, ended: false, kept: true });
+});
+
+test("a login that needs a code is left to the person, who can also end it", async () => {
+  const { name } = site.person;
+  site.person.wants = "OTP";
+  site.endLogins();
+  await signIn();
+  await soon(async () =>
+    expect(await login()).toEqual({ state: "signed-out", name, ended: true, kept: true }),
+  );
+  const page = await soon(async () => {
+    const pages = app.window.context().pages();
+    const code = pages.find((one) => one.url().startsWith(`https://${HOST}/signin`));
+    if (!(await code?.getByLabel("Code").isVisible())) throw new Error("No code is asked for.");
+    return code as Page;
+  });
+  await page.getByLabel("Code").fill("123456");
+  await page.getByRole("button", { name: "Sign in" }).click();
+  await soon(async () =>
+    expect(await login()).toEqual({ state: "signed-in", name, ended: false, kept: true }),
+  );
+  await soon(() => expect(page.isClosed()).toBe(true));
 
   await app.window.evaluate(() => window.quarn.signOutOfOnshape());
   expect(await login()).toEqual({ state: "signed-out", name: "", ended: false, kept: false });

@@ -48,7 +48,7 @@ export async function startPassthrough(needs: Needs, holdMs = HOLD_MS) {
     }
   });
   await new Promise<void>((listening, fail) => {
-    server.once("error", fail).listen(0, "127.0.0.1", listening);
+    server.on("error", fail).listen(0, "127.0.0.1", listening);
   });
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
   const url = `http://${host}`;

@@ -1,7 +1,7 @@
 import { BrowserWindow } from "electron";
 import { track } from "../analytics";
 import { logLine } from "../logs";
-import { clock } from "../surroundings";
+import { clock, type Timer } from "../surroundings";
 import { type KeptSignIn, savedSignIn } from "./kept-sign-in";
 import { onshapeSession } from "./session";
 import { fill, signInPage } from "./sign-in-form";
@@ -51,12 +51,13 @@ async function attempt(kept: KeptSignIn, stop: AbortSignal): Promise<SignInOutco
     },
   });
   window.webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  let limit: ReturnType<typeof clock.setTimeout> | undefined;
+  let limit: Timer | undefined;
   // A page that never loads must not hold up every later check.
   const stopped = new Promise<SignInOutcome>((done) => {
     const fail = () => done("failed");
     limit = clock.setTimeout(fail, TIMEOUT_MS);
-    stop.addEventListener("abort", fail, { once: true });
+    if (stop.aborted) fail();
+    else stop.addEventListener("abort", fail, { once: true });
   });
   try {
     return await Promise.race([stopped, signIn(window, kept)]);

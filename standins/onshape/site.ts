@@ -44,8 +44,6 @@ export class OnshapeSite {
   asked: Asked[] = [];
   /** What is to be asked again only after so many seconds, by its path. */
   busy: Record<string, number> = {};
-  /** Takes no login for good, whatever it answers when somebody signs in. */
-  forgetful = false;
   private opened: Promise<number> | undefined;
   private logins = new Set<string>();
   private readonly server = createServer(certificateFor(HOST), async (request, response) => {
@@ -133,7 +131,7 @@ export class OnshapeSite {
       return void refuse({ "WWW-Authenticate": wants });
     }
     const login = randomBytes(16).toString("hex");
-    if (!this.forgetful) this.logins.add(login);
+    this.logins.add(login);
     response.writeHead(200, {
       "Content-Type": "application/json",
       "Set-Cookie": [
