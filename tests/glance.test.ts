@@ -84,11 +84,12 @@ test("the panel is as tall as what it shows, and says why a plate could not be m
   await clear.waitFor();
   await expect.poll(fits).toBe(true);
 
-  await clear.click();
-  await clear.waitFor({ state: "detached" });
   const taken = async () => {
     const method = "PrinterService.SetPlateClear";
     return (await app.simulation<{ calls: unknown[] }>({ calls: method })).calls.length;
   };
+  expect(await taken()).toBe(1);
+  await clear.click();
+  await clear.waitFor({ state: "detached" });
   await expect.poll(taken).toBe(1);
 });

@@ -65,7 +65,10 @@ test("a printer is homed before it moves, and its log tells of each move", async
   const { calls } = await app.simulation<{ calls: { request: unknown }[] }>({
     calls: "PrinterService.Jog",
   });
-  expect(calls).toMatchObject([{ request: { axis: "AXIS_X", millimeters: -10 } }]);
+  expect(calls).toMatchObject([
+    { request: { axis: "AXIS_X", millimeters: -10 } },
+    { request: { axis: "AXIS_Z" } },
+  ]);
 });
 
 test("a build plate shows before the server has taken it, and jumps back when refused", async () => {

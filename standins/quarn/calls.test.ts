@@ -212,6 +212,11 @@ test("what cannot be done is refused with a code and a sentence", async () => {
       Code.FailedPrecondition,
       /no answer from/,
     ],
+    [
+      () => printers.addPrinter({ serial: BIRCH, host: "203.0.113.9", ...code }),
+      Code.FailedPrecondition,
+      /no agent that can add/,
+    ],
     [() => printers.jog({ ...moved, axis: Axis.X }), Code.FailedPrecondition, /Home it first/],
     [() => printers.jog({ ...moved, axis: Axis.E }), Code.FailedPrecondition, /170°/],
     [

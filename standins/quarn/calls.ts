@@ -37,6 +37,14 @@ const FILES = [
 type Answer = object;
 type Method = (request: Message, context: HandlerContext) => Answer | Promise<Answer>;
 
+/** A method by its name as in "BedService.SaveSets". */
+export function methodNamed(name: string): DescMethod | undefined {
+  const [serviceName, methodName] = name.split(".");
+  return FILES.flatMap(({ services }) => services)
+    .find((service) => service.name === serviceName)
+    ?.methods.find((method) => method.name === methodName);
+}
+
 /** What was asked, for whoever drives the simulation. */
 export class CallLog {
   readonly #calls = new Map<string, { at: number; method: DescMethod; request: Message }[]>();
@@ -117,7 +125,7 @@ class KeptAnswers {
 }
 
 /** The services of all parts. */
-export function routes(quarn: Quarn, log: CallLog): (router: ConnectRouter) => void {
+export function routes(quarn: Quarn): (router: ConnectRouter) => void {
   const kept = new KeptAnswers(quarn);
   return (router) => {
     // What no part answers is refused as not implemented; a part's own answers come after and hold.
@@ -134,7 +142,6 @@ export function routes(quarn: Quarn, log: CallLog): (router: ConnectRouter) => v
           request: Message & { requestId?: string },
           context: HandlerContext,
         ) => {
-          log.note(method, request);
           const run = () => (work as Method)(request, context);
           try {
             return await (request.requestId

@@ -96,8 +96,9 @@ export class Quarn {
     );
     this.jobs = records.table("jobs", sharing(JobSchema, "slice"), (now, was) => {
       if (isQueued(now) || isQueued(was)) changes.tell(Topic.QUEUE);
-      if (now?.state !== JobState.QUEUED || was?.state !== JobState.QUEUED)
-        changes.tell(Topic.JOBS, idOf(now, was));
+      // A waiting print's place in the lines is no news of the print itself.
+      const waits = now?.state === JobState.QUEUED && was?.state === JobState.QUEUED;
+      if (!waits || now.note !== was.note) changes.tell(Topic.JOBS, idOf(now, was));
     });
     this.beds = records.table("beds", messages(BedSchema), tells(Topic.BEDS));
     this.folders = records.table("folders", messages(FolderSchema), tells(Topic.BEDS));

@@ -75,7 +75,7 @@ test("whoever drives the simulation lets calls go wrong and sees what was asked"
   await expect(call("PairService/About")).rejects.toThrow("fetch failed");
   expect(await call("PairService/About")).toMatchObject({ status: 200 });
   expect(await drive({ calls: method })).toEqual({
-    calls: [expect.objectContaining({ request: {} })],
+    calls: Array(4).fill({ at: expect.any(Number), request: {} }),
   });
   expect((await ask("/simulation", { method: "POST", token: "wrong" })).status).toBe(401);
 });

@@ -1,10 +1,11 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { type DescMethod, fromBinary, fromJsonString, type Message } from "@bufbuild/protobuf";
 import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
 import { connectNodeAdapter } from "@connectrpc/connect-node";
 import { driveHeader } from "../../bridge/drive-name";
 import { SHA256 } from "./blobs";
-import { CallLog, routes } from "./calls";
+import { CallLog, methodNamed, routes } from "./calls";
 import { WHO } from "./ports";
 import { cameraPicture } from "./printers/camera";
 import type { Quarn } from "./quarn";
@@ -49,10 +50,16 @@ async function camera(quarn: Quarn, response: ServerResponse, url: URL): Promise
   else answer(response, 404, "no picture");
 }
 
-async function readJson(request: IncomingMessage): Promise<Record<string, unknown>> {
+async function bodyOf(request: IncomingMessage): Promise<Buffer> {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk);
-  return JSON.parse(Buffer.concat(chunks).toString() || "{}");
+  return Buffer.concat(chunks);
+}
+
+async function messageIn(request: IncomingMessage, { input }: DescMethod): Promise<Message> {
+  const body = await bodyOf(request);
+  const isJson = request.headers["content-type"]?.startsWith("application/json");
+  return isJson ? fromJsonString(input, body.toString()) : fromBinary(input, body);
 }
 
 /** Answers the protocol, files and camera pictures; and, at /simulation, whoever drives it. */
@@ -69,11 +76,12 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     // Whoever joins has no token yet, only a code.
     if (name !== "PairService.Join" && !quarn.access.allows(request.header.get("Authorization")))
       throw new ConnectError("this computer is not joined to this quarn", Code.Unauthenticated);
+    if (!request.stream) log.note(request.method, request.message);
     faults.refuse(name);
     return next(request);
   };
   const calls = connectNodeAdapter({
-    routes: routes(quarn, log),
+    routes: routes(quarn),
     interceptors: [guard],
     readMaxBytes: LARGEST_MESSAGE,
     grpc: false,
@@ -81,8 +89,8 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
   });
 
   async function drive(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const told = await readJson(request)
-      .then(simulation)
+    const told = await bodyOf(request)
+      .then((body) => simulation(JSON.parse(body.toString() || "{}")))
       .then((answer) => ({ status: 200, answer }))
       .catch((error: Error) => ({ status: 400, answer: { error: error.message } }));
     response.writeHead(told.status, { "Content-Type": "application/json" });
@@ -93,6 +101,9 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     const url = new URL(request.url ?? "/", "http://quarn");
     const call = /^\/quarn\.v1\.(\w+)\/(\w+)$/.exec(url.pathname);
     const name = call ? `${call[1]}.${call[2]}` : (url.pathname.split("/")[1] ?? "");
+    const method = methodNamed(name);
+    if (method?.methodKind === "unary" && faults.keepsOff(name))
+      log.note(method, await messageIn(request, method));
     if (await faults.meet(name, response)) return;
     if (call) {
       if (name === "WatchService.Watch") {

@@ -8,7 +8,7 @@ import {
 } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { BedSchema, EntrySchema, JobSchema, PrinterSchema, WatchEventSchema } from "../../protocol";
-import type { CallLog } from "./calls";
+import { type CallLog, methodNamed } from "./calls";
 import type { Control } from "./part";
 import { PARTS } from "./parts";
 import type { Quarn } from "./quarn";
@@ -24,14 +24,13 @@ interface Fault {
   /** The connection closes without an answer. */
   drop?: boolean;
   /** Something other than the server answers. */
-  answer?: { status?: number; type?: string; body?: string; headers?: Record<string, string> };
+  answer?: { status?: number; type?: string; body?: unknown; headers?: Record<string, string> };
 }
 
-/** The code of a protocol error by its name on the wire, as "not_found". */
+/** The code of a protocol error by its name, as "not_found" or "NotFound". */
 function codeOf(name = "failed_precondition"): Code {
-  const code = Object.entries(Code).find(
-    ([key]) => key.replace(/\B[A-Z]/g, (letter) => `_${letter}`).toLowerCase() === name,
-  );
+  const letters = (text: string) => text.replaceAll("_", "").toLowerCase();
+  const code = Object.entries(Code).find(([key]) => letters(key) === letters(name));
   if (typeof code?.[1] !== "number") throw invalid(`there is no code "${name}"`);
   return code[1];
 }
@@ -41,8 +40,17 @@ export class Faults {
   readonly #refusals = new Map<string, ConnectError[]>();
 
   add(fault: Fault): undefined {
+    const { method = "" } = fault;
+    if (!/^(blobs|camera)$/.test(method) && !methodNamed(method))
+      throw invalid(`there is no method "${method}"`);
     if (fault.refuse) codeOf(fault.refuse.code);
     this.#waiting.push({ times: 1, ...fault });
+  }
+
+  /** Whether the next call of a method will never reach the protocol. */
+  keepsOff(name: string): boolean {
+    const fault = this.#waiting.find(({ method }) => method === name);
+    return Boolean(fault?.drop || fault?.answer);
   }
 
   /** Whether a fault has answered in the server's place. */
@@ -59,7 +67,8 @@ export class Faults {
     if (answer) {
       const type = answer.type ?? "text/html";
       response.writeHead(answer.status ?? 200, { "Content-Type": type, ...answer.headers });
-      response.end(answer.body ?? "");
+      const { body = "" } = answer;
+      response.end(typeof body === "string" ? body : JSON.stringify(body));
       return true;
     }
     if (refuse) {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { DescService } from "@bufbuild/protobuf";
 import { type Client, createClient, createRouterTransport } from "@connectrpc/connect";
 import { onTestFinished } from "vitest";
-import { CallLog, routes } from "./calls";
+import { routes } from "./calls";
 import type { Seed } from "./part";
 import { PARTS } from "./parts";
 import { Quarn } from "./quarn";
@@ -21,7 +21,7 @@ export async function testQuarn({ folder = testFolder(), seed = "empty" as Seed 
   const quarn = new Quarn(folder);
   if (!isSown(quarn)) await sow(quarn, seed);
   for (const part of PARTS) part.start?.(quarn);
-  const transport = createRouterTransport(routes(quarn, new CallLog()));
+  const transport = createRouterTransport(routes(quarn));
   let open = true;
   const close = () => {
     if (open) quarn.close();

@@ -146,6 +146,7 @@ export const onshape: Part = {
       const note = statusOf(quarn);
       note.value = { ...note.value, ...status };
       quarn.changes.tell(Topic.ONSHAPE);
+      quarn.changes.send();
       return note.value;
     },
   }),

@@ -15,12 +15,18 @@ import { type Machine, takesCommands } from "./machines";
 import { plateMark } from "./prints";
 import { EXTERNAL, trayWith } from "./trays";
 
+/** Addresses on the internet, where no printer is looked for. */
+const isFar = (host: string) =>
+  /^\d+(\.\d+){3}$/.test(host) &&
+  !/^(10|127|169\.254|172\.(1[6-9]|2\d|3[01])|192\.168)\./.test(host);
+
 /** Which printer answers to this serial number, address and access code. */
 function reached(quarn: Quarn, serial: string, host: string, code: string): Machine {
   const machine = quarn.machines.get(serial);
   const known = quarn.printers.has(serial);
   if (!host && !known && !machine?.heard) throw refusal(`no agent has heard ${serial}`);
   const at = host || machine?.host || "";
+  if (isFar(at)) throw refusal(`there is no agent that can add a printer at ${at}`);
   const there = quarn.machines.list().find((one) => one.on && one.host === at);
   if (!there) throw refusal(`no answer from ${at}`);
   if (there.id !== serial) throw refusal(`the printer at ${at} is not ${serial}`);
