@@ -1,12 +1,7 @@
-import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
-import {
-  type Bed,
-  type Entry,
-  type Folder,
-  ListBedsResponseSchema,
-  ListEntriesResponseSchema,
-  ListFoldersResponseSchema,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Message } from "@bufbuild/protobuf";
+import type { GenMessage } from "@bufbuild/protobuf/codegenv2";
+import { BedSchema, EntrySchema, FolderSchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { decodeList, encodeList } from "./long-lists";
 
 // A few lists lie on this computer too, so that a page opens with them before the server has
 // answered. Nothing here is ever shown as a failure: without a copy the list is read as usual.
@@ -21,26 +16,21 @@ export interface Copy<T> {
   decode(bytes: Uint8Array): T;
 }
 
+/** A list is written down as the server would answer it. */
+const copy = <T extends Message & { id: string }>(
+  key: string,
+  schema: GenMessage<T>,
+): Copy<T[]> => ({
+  key,
+  encode: (list) => encodeList(schema, list),
+  decode: (bytes) => decodeList(schema, bytes),
+});
+
 export const COPIES = {
-  parts: {
-    key: "library/entries",
-    encode: (entries: Entry[]) =>
-      toBinary(ListEntriesResponseSchema, create(ListEntriesResponseSchema, { entries })),
-    decode: (bytes: Uint8Array) => fromBinary(ListEntriesResponseSchema, bytes).entries,
-  },
-  beds: {
-    key: "live/beds",
-    encode: (beds: Bed[]) =>
-      toBinary(ListBedsResponseSchema, create(ListBedsResponseSchema, { beds })),
-    decode: (bytes: Uint8Array) => fromBinary(ListBedsResponseSchema, bytes).beds,
-  },
-  folders: {
-    key: "live/folders",
-    encode: (folders: Folder[]) =>
-      toBinary(ListFoldersResponseSchema, create(ListFoldersResponseSchema, { folders })),
-    decode: (bytes: Uint8Array) => fromBinary(ListFoldersResponseSchema, bytes).folders,
-  },
-} satisfies Record<string, Copy<unknown>>;
+  parts: copy("library/entries", EntrySchema),
+  beds: copy("live/beds", BedSchema),
+  folders: copy("live/folders", FolderSchema),
+};
 
 export function copyFor(key: string): Copy<unknown> | undefined {
   return Object.values<Copy<unknown>>(COPIES).find((copy) => copy.key === key);

@@ -1,9 +1,10 @@
-import type { Bed } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type Bed, BedSchema, BedService } from "../../protocol/gen/quarn/v1/quarn_pb";
 import { COPIES } from "./copies";
+import { readList } from "./long-lists";
 import { Slot } from "./slot.svelte";
 import { soon } from "./soon";
 import { retagged } from "./tags";
-import { beds as bedService, folders as folderService, tags as tagService } from "./transport";
+import { folders as folderService, tags as tagService } from "./transport";
 
 /** Up to this many changed beds are read by themselves, more lead to a read of all. */
 const MANY_BEDS = 12;
@@ -50,9 +51,9 @@ export class LiveBeds {
     this.#heard = new Set();
     this.#everything = false;
     try {
-      if (everything) return (await bedService.listBeds({})).beds;
-      const { beds } = await bedService.listBeds({ ids: [...heard] });
-      return this.#merged(heard, beds);
+      const ids = everything ? [] : [...heard];
+      const beds = await readList(BedService.method.listBeds, { ids }, BedSchema, this.beds.said);
+      return everything ? beds : this.#merged(heard, beds);
     } catch (error) {
       for (const id of heard) this.#heard.add(id);
       this.#everything ||= everything;
@@ -77,10 +78,11 @@ export class LiveBeds {
   }
 
   tag(ids: string[], add: string[], remove: string[]): Promise<void> {
+    const tagged = new Set(ids);
     return this.beds.change(
       (beds) =>
         beds.map((bed) =>
-          ids.includes(bed.id) ? { ...bed, tags: retagged(bed.tags, add, remove) } : bed,
+          tagged.has(bed.id) ? { ...bed, tags: retagged(bed.tags, add, remove) } : bed,
         ),
       async () => {
         try {

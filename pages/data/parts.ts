@@ -1,15 +1,22 @@
-import type { Entry, GetEntryResponse } from "../../protocol/gen/quarn/v1/quarn_pb";
+import {
+  type Entry,
+  EntrySchema,
+  type GetEntryResponse,
+  LibraryService,
+} from "../../protocol/gen/quarn/v1/quarn_pb";
 import { COPIES } from "./copies";
+import { readList } from "./long-lists";
 import { slotFor } from "./slot.svelte";
 import { retagged } from "./tags";
-import { library, tags } from "./transport";
+import { tags } from "./transport";
 
 export const ENTRIES = COPIES.parts.key;
 
 /** The library's parts, for `read`. */
 export const parts = {
   key: ENTRIES,
-  load: async () => (await library.listEntries({})).entries,
+  load: () =>
+    readList(LibraryService.method.listEntries, {}, EntrySchema, slotFor<Entry[]>(ENTRIES).said),
 };
 
 /** The key of one part's record. */

@@ -1,0 +1,88 @@
+import type { Page } from "playwright-core";
+import { type Application, openApplication } from "../tests/application";
+
+const EVENTS_A_SECOND = 200;
+const SECONDS = 5;
+/** The copies of the lists on this computer are written within this. */
+const SETTLED_MS = 8000;
+/** How many bytes the beds take. */
+const COPY = 6_000_000;
+const MARK = "measured window";
+
+interface Event {
+  name: string;
+  pid: number;
+  tid: number;
+  /** The thread's own time in µs, without what others made it wait. */
+  tdur?: number;
+}
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** The longest that a page was busy at a stretch meanwhile, in ms: so long may a click wait. */
+async function busiest(page: Page, meanwhile: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser();
+  await browser?.startTracing(page, { categories: ["toplevel", "blink.user_timing"] });
+  await page.evaluate((mark) => performance.mark(mark), MARK);
+  await meanwhile();
+  const trace = await browser?.stopTracing();
+  const { traceEvents } = JSON.parse(String(trace)) as { traceEvents: Event[] };
+  const window = traceEvents.find(({ name }) => name === MARK);
+  const times = traceEvents
+    .filter(({ pid, tid }) => pid === window?.pid && tid === window.tid)
+    .map(({ tdur = 0 }) => tdur / 1000);
+  return Math.max(...times);
+}
+
+/** Every printer in turn, hotter and further each time. */
+async function printAway({ simulation }: Application): Promise<void> {
+  const { list } = await simulation<{ list: Record<string, object>[] }>({ list: "printers" });
+  const started = performance.now();
+  for (let sent = 0; sent < EVENTS_A_SECOND * SECONDS; sent++) {
+    const due = started + (sent * 1000) / EVENTS_A_SECOND;
+    if (due > performance.now()) await wait(due - performance.now());
+    const printer = list[sent % list.length];
+    const temperatures = { ...printer?.temperatures, nozzle: 180 + (sent % 40) };
+    const current = { ...printer?.current, percent: sent % 100, remainingMinutes: sent % 90 };
+    await simulation({ event: { printer: { ...printer, temperatures, current } } });
+  }
+}
+
+async function tag(bed: string): Promise<void> {
+  await fetch("api://quarn/quarn.v1.TagService/ChangeTags", {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ bedIds: [bed], add: ["measured"] }),
+  });
+}
+
+/** How long the window keeps a click waiting while 12 printers report and 5,000 beds come. */
+export default async function measure(): Promise<string[]> {
+  const application = await openApplication({ seed: "large" });
+  try {
+    const { window: page, simulation } = application;
+    await page.getByText("Alder").first().waitFor();
+    await wait(SETTLED_MS);
+    const reports = await busiest(page, () => printAway(application));
+    const connection = await busiest(page, async () => {
+      await simulation({ stream: "cut" });
+      await wait(SETTLED_MS);
+    });
+    const { list } = await simulation<{ list: { id: string }[] }>({ list: "beds", limit: 1 });
+    const change = await busiest(page, async () => {
+      await page.evaluate(tag, list[0]?.id ?? "");
+      await wait(SETTLED_MS);
+    });
+    // The stand-in hands bytes over as text, which takes it far longer than Electron.
+    const handing = await busiest(page, () =>
+      page.evaluate((size) => window.quarn.keepCopy("", "live/beds", new Uint8Array(size)), COPY),
+    );
+    return [
+      `${EVENTS_A_SECOND} printer events a second: busy for ${reports.toFixed(0)} ms at a stretch (at most 50)`,
+      `a new connection with 5,000 beds: ${connection.toFixed(0)} ms at a stretch (at most 50)`,
+      `one changed bed of them: ${(change / handing).toFixed(2)} × handing their copy to the shell (at most 1.5)`,
+    ];
+  } finally {
+    await application.close();
+  }
+}
