@@ -21,6 +21,7 @@ import type { Machine, Run } from "./machines";
 /** Seconds a print takes to be sent, and the printer to get ready for it. */
 const SENDING = 8;
 const PREPARING = 150;
+export const BEFORE_PRINTING = SENDING + PREPARING;
 
 /** How often a printer says something when nothing else than its heaters has changed. */
 const REPORT_MS = 3000;

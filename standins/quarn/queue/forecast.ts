@@ -9,7 +9,7 @@ import {
   SliceState,
 } from "../../../protocol";
 import { blockingCodes } from "../printers/faults";
-import { secondsLeft } from "../printers/prints";
+import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { isSliced, summaryFor, whyNone } from "./fit";
 import { queued } from "./order";
@@ -85,7 +85,8 @@ export function forecast(quarn: Quarn): ForecastPlan {
       continue;
     }
     const slicing = !isSliced(bed) && bed.sliceState !== SliceState.FAILED;
-    const seconds = slicing ? 0 : (summaryFor(bed, lane.printer.model)?.estimateSeconds ?? 0);
+    const estimate = slicing ? 0 : summaryFor(bed, lane.printer.model)?.estimateSeconds;
+    const seconds = estimate ? BEFORE_PRINTING + estimate : 0;
     const plateByHand = lane.plates < 1;
     const ends = lane.freeAt && seconds ? lane.freeAt + seconds * 1000 : undefined;
     lane.prints.push({
