@@ -1,5 +1,4 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
-import { once } from "node:events";
 import { rmSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { Readable } from "node:stream";
@@ -40,7 +39,7 @@ const announcement = () => userFile("client-api.json");
 
 /** Ends the service that runs, and starts one while the settings name an account. */
 export async function startClientApi(): Promise<void> {
-  await stopClientApi();
+  stopClientApi();
   const record = config();
   if (!record.account || !isConfigured(record)) return;
 
@@ -51,10 +50,13 @@ export async function startClientApi(): Promise<void> {
   const bridge = { server, secret };
   open = bridge;
   try {
-    await once(server.listen(0, "127.0.0.1"), "listening");
+    await new Promise<void>((done, fail) => {
+      // It closes without having listened when the next start comes quickly.
+      server.once("error", fail).once("close", done).listen(0, "127.0.0.1", done);
+    });
     await announce(bridge);
   } catch (error) {
-    if (open === bridge) await stopClientApi();
+    if (open === bridge) stopClientApi();
     throw error;
   }
 }
@@ -70,18 +72,26 @@ async function announce(bridge: Bridge) {
     if (open !== bridge) return;
     await replaceNow(announcement(), text, PRIVATE);
     // Stopped while the file was on its way.
-    if (open !== bridge) rmSync(announcement(), { force: true });
+    if (open !== bridge) forget();
   });
 }
 
 /** All of it is done when this returns, as the application may be about to end. */
-export async function stopClientApi(): Promise<void> {
+export function stopClientApi() {
   const bridge = open;
   open = undefined;
   bridge?.server.close();
   bridge?.server.closeAllConnections();
-  // One may also be left from a run that was cut short.
-  rmSync(announcement(), { force: true });
+  forget();
+}
+
+/** The file may also be left from a run that was cut short. */
+function forget() {
+  try {
+    rmSync(announcement(), { force: true });
+  } catch {
+    // Nobody answers to it any more.
+  }
 }
 
 /** Whether the request comes from the command. A web page always tells where it comes from. */

@@ -78,7 +78,7 @@ function listen() {
     stopAgent();
     stopHost();
   });
-  app.on("will-quit", () => void stopClientApi());
+  app.on("will-quit", stopClientApi);
 }
 
 /** Everything starts here, in this order: what comes later relies on what came before. */

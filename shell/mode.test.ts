@@ -13,7 +13,31 @@ const note = vi.hoisted(
       void desk.done.push([what, ...args.filter((arg) => typeof arg === "string")].join(" ")),
 );
 
-vi.mock("electron", () => ({ app: { getPath: () => desk.folder } }));
+vi.mock("electron", () => ({
+  app: { getPath: () => desk.folder },
+  safeStorage: {
+    isEncryptionAvailable: () => true,
+    getSelectedStorageBackend: () => "kwallet",
+    encryptString: Buffer.from,
+  },
+}));
+vi.mock("./heartbeat", () => ({
+  startClientHeartbeat: note("start heartbeat"),
+  stopClientHeartbeat: () => {},
+}));
+vi.mock("./account", () => ({
+  async signInToAccount() {
+    desk.done.push("sign in");
+    const { saveConfig } = await import("./config");
+    await saveConfig({
+      account: true,
+      hosting: false,
+      server: "http://all",
+      token: "c",
+      device: "",
+    });
+  },
+}));
 vi.mock("./server/host", () => ({
   hostRuns: () => desk.hosts,
   startHost() {
@@ -130,4 +154,13 @@ test("an outside edit switches only what it changes", async () => {
   happened();
   await followed({ ...hosting, token: "new" }, hosting);
   expect(happened()).toEqual([]);
+});
+
+test("all who sign in at once share the switch, which ends even without the command line", async () => {
+  const { signIn } = await start(hosting);
+  happened();
+  mkdirSync(join(desk.folder, "client-api.json.tmp"));
+  const both = await Promise.allSettled([signIn(), signIn()]);
+  expect(both.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(happened()).toEqual(["sign in", "stop host", "restart agent", "start heartbeat", RELOAD]);
 });

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { ClientUpdateState, JobState } from "../protocol";
+import { ClientUpdateState } from "../protocol";
 import { makersServices } from "../standins/account/service";
 import { allClients, newest } from "../standins/quarn/rest/clients";
 import { type Application, openApplication } from "./application";
@@ -15,7 +15,7 @@ let app: Application;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "quarn-account-"));
-  services = await makersServices(join(folder, "account"), { seed: "demo" });
+  services = await makersServices(join(folder, "account"), { seed: "empty" });
 });
 afterEach(async () => {
   await app?.close();
@@ -64,8 +64,8 @@ test("a computer signs in, serves the terminal, updates with the others and sign
   expect(JSON.parse(readFileSync(kept("config.json"), "utf8")).token).toMatch(/^encrypted:/);
 
   await soon(() => expect(existsSync(kept("client-api.json"))).toBe(true));
-  const printers = await quarn("printers");
-  for (const { name } of services.quarn.printers.list()) expect(printers).toContain(name);
+  const account = await quarn("call", "CloudAccountService/GetCloudAccount");
+  expect(JSON.parse(account)).toEqual({ handle: "Robin" });
 
   // Somebody asks for it elsewhere, so nobody is to be disturbed here.
   newest(services.quarn).value = "9.9.9";
@@ -84,13 +84,9 @@ test("a computer signs in, serves the terminal, updates with the others and sign
   await app.desktop({ do: "advance", ms: 15 * 60_000 });
   expect(status()).toBe(ClientUpdateState.WAITING);
   await app.desktop({ do: "set", idle: 10 * 60 });
-  // Nor while a print is sent to its printer.
-  const isStarting = () =>
-    services.quarn.jobs.list().some((job) => job.state === JobState.STARTING);
-  await soon(() => expect(isStarting()).toBe(false));
   await app.desktop({ do: "advance", ms: 60_000 });
   await soon(() => expect(existsSync(kept("client-api.json"))).toBe(false));
-  expect(status()).toBe(ClientUpdateState.INSTALLING);
+  expect(JSON.parse(readFileSync(kept("update-restart.json"), "utf8"))).toEqual({ open: true });
   await app.close();
 
   await open();

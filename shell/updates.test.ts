@@ -1,0 +1,114 @@
+import { EventEmitter } from "node:events";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { QuietTests } from "./updates";
+
+const MINUTE = 60_000;
+const told = vi.hoisted(() => ({ events: [] as unknown[] }));
+
+vi.mock("electron", () => ({ app: { getVersion: () => "1.0.0" } }));
+vi.mock("./analytics", () => ({ track: (...event: unknown[]) => told.events.push(event) }));
+vi.mock("./system-updater", () => ({ systemUpdater: () => updater }));
+
+let updater: EventEmitter & { checkForUpdates: () => void; quitAndInstall: () => void };
+let quiet: { [Name in keyof QuietTests]: ReturnType<typeof vi.fn> };
+let updates: typeof import("./updates");
+
+/** A run of its own, an hour after its start, with a person at the computer. */
+async function start(packaged = true) {
+  vi.resetModules();
+  const { surroundings } = await import("./surroundings");
+  surroundings.packaged = packaged;
+  updates = await import("./updates");
+  updates.startUpdates(quiet as unknown as QuietTests, () => {});
+}
+
+const downloaded = (version = "2.0.0") => updater.emit("update-downloaded", { version });
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  told.events = [];
+  updater = Object.assign(new EventEmitter(), {
+    checkForUpdates: vi.fn(),
+    quitAndInstall: vi.fn(),
+  });
+  quiet = {
+    windowClosedFor: vi.fn(() => 0),
+    away: vi.fn(() => 0),
+    busy: vi.fn(async () => false),
+    restarting: vi.fn(async () => {}),
+    staying: vi.fn(async () => {}),
+  };
+  await start();
+  return () => vi.useRealTimers();
+});
+
+test("an installed build looks for updates soon after its start and every hour", async () => {
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(updater.checkForUpdates).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(60 * MINUTE);
+  expect(updater.checkForUpdates).toHaveBeenCalledTimes(2);
+  downloaded();
+  downloaded();
+  expect(told.events).toEqual([["update_downloaded", { from: "1.0.0", to: "2.0.0" }]]);
+
+  await start(false);
+  await vi.advanceTimersByTimeAsync(120 * MINUTE);
+  await updates.updateNow();
+  expect(updates.updateState()).toMatchObject({ checkedAt: 0, checking: false });
+});
+
+test("an update waits until nobody is disturbed and no print is being sent", async () => {
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  downloaded();
+  quiet.away.mockReturnValue(10 * MINUTE - 1);
+  await vi.advanceTimersByTimeAsync(30 * MINUTE);
+  quiet.windowClosedFor.mockReturnValue(10 * MINUTE);
+  quiet.busy.mockResolvedValueOnce(true);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(quiet.restarting).toHaveBeenCalledOnce();
+  expect(updater.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);
+});
+
+test("whoever asks gets it at once, or as soon as it is there", async () => {
+  await updates.updateNow();
+  quiet.busy.mockResolvedValueOnce(true);
+  downloaded();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+});
+
+test.each([["update-not-available"], ["error"]])(
+  "after the answer %s, a later update interrupts nobody",
+  async (event) => {
+    await updates.updateNow();
+    updater.emit(event, new Error("offline"));
+    downloaded();
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  },
+);
+
+test("without an installation the next start knows of none", async () => {
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  downloaded();
+  let open = false;
+  updates.setFleetGate(() => open);
+  quiet.away.mockReturnValue(10 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  await updates.installUpdate();
+  await updates.installAsked();
+  expect(quiet.restarting).not.toHaveBeenCalled();
+
+  open = true;
+  updates.beforeInstall(() => Promise.reject(new Error("offline")));
+  vi.mocked(updater.quitAndInstall).mockImplementation(() => {
+    updater.emit("error", new Error("the file is gone"));
+  });
+  await updates.installUpdate();
+  expect(quiet.staying).toHaveBeenCalledOnce();
+  expect(updates.updateState().error).toBe("the file is gone");
+});
