@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import {
   create,
   type DescMessage,
@@ -144,9 +145,12 @@ export function routes(quarn: Quarn): (router: ConnectRouter) => void {
         ) => {
           const run = () => (work as Method)(request, context);
           try {
-            return await (request.requestId
+            const answer = await (request.requestId
               ? kept.answer(`${name} ${request.requestId}`, method.output, run)
               : quarn.change(run));
+            // Those who watch are told of a change before its caller.
+            await setImmediate();
+            return answer;
           } catch (error) {
             // Whoever called is told nothing of a fault in here.
             if (!(error instanceof ConnectError)) console.error(`${name} failed:`, error);

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { drawAnew } from "./drawings";
+import { drawScenes } from "./printers/camera";
 import { Quarn } from "./quarn";
 import { FILMED, filmed, grown } from "./queue/grown";
 import { sow } from "./seeds";
@@ -18,6 +19,7 @@ export async function drawDemonstration(): Promise<void> {
         await grown(quarn, summary, 100);
         if (title === FILMED) await filmed(quarn, summary, title);
       }
+      await drawScenes(quarn);
     });
   } finally {
     quarn.close();

@@ -21,7 +21,8 @@ function drawings(): Map<string, Drawing> {
 }
 
 function hashesIn(made: unknown): string[] {
-  const text = JSON.stringify(made, (_, value) => (typeof value === "bigint" ? 0 : value));
+  const isText = (value: unknown) => typeof value !== "bigint" && !ArrayBuffer.isView(value);
+  const text = JSON.stringify(made, (_, value) => (isText(value) ? value : 0));
   return [...new Set(text.match(/\b[0-9a-f]{64}\b/g))];
 }
 
@@ -38,6 +39,9 @@ export async function drawn<T>(quarn: Quarn, name: string, draw: () => Promise<T
   drawings().set(name, { made, files });
   return made;
 }
+
+/** What came of a drawing that the build made. */
+export const readyDrawing = <T>(name: string) => drawings().get(name)?.made as T | undefined;
 
 /** Draws everything anew and keeps it for the programs started after this one. */
 export async function drawAnew(everything: () => Promise<void>): Promise<void> {

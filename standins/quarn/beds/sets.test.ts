@@ -119,6 +119,8 @@ test("what a page does not own or know stays, and a second plate at the top make
   );
   expect(beds[0]).toMatchObject({ note: "for Anna", tags: ["gift"], $unknown: [unknown] });
   expect(beds[1]?.createdAt).toBeGreaterThan(beds[0]?.createdAt ?? 0n);
+  const { versions } = await client(BedService).listBedVersions({ groupId: folders[0]?.id });
+  expect(versions.map(({ what }) => what)).toEqual(["added a plate", "made the bed"]);
 
   await client(FolderService).deleteFolder({ id: folders[0]?.id });
   const left = quarn.beds.list().map(({ id, groupId, folderId }) => [id, groupId, folderId]);

@@ -188,6 +188,7 @@ class Sets {
     const changed = now.filter((bed) => beds.get(bed.id) !== bed);
     if (gone.length + changed.length === 0) return now;
     this.#remember(groupId);
+    if (place.groupId !== groupId) this.#handOver(groupId, place.groupId);
     for (const bed of gone) this.#remove(bed);
     for (const bed of changed) beds.put(bed);
     this.#advance(place.groupId, said);
@@ -257,6 +258,17 @@ class Sets {
     if (beds.length === 0 || this.#contents.has(id)) return;
     const bytes = toBinary(ListBedsResponseSchema, create(ListBedsResponseSchema, { beds }));
     this.#contents.put({ id, beds: Buffer.from(bytes).toString("base64") });
+  }
+
+  /** A bed that becomes a set of several keeps its history. */
+  #handOver(from: string, to: string): void {
+    const record = this.#sets.get(from);
+    if (!record) return;
+    this.#sets.put({ ...record, id: to });
+    for (const { number } of record.versions) {
+      const kept = this.#contents.get(`${from} ${number}`);
+      if (kept) this.#contents.put({ ...kept, id: `${to} ${number}` });
+    }
   }
 
   #advance(groupId: string, { what, by = "", restored = 0 }: Said): void {

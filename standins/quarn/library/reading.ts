@@ -17,7 +17,7 @@ const PART_COLOR = "#9aa7b5";
 /** Keeps a part's shape as an STL, with its picture and its size. */
 export async function derive(quarn: Quarn, soup: Soup): Promise<Derived> {
   const previewSha256 = await quarn.blobs.put(writeStl(soup));
-  const thumbnailSha256 = await quarn.blobs.put(picture([{ soup, color: PART_COLOR }]));
+  const thumbnailSha256 = await quarn.blobs.put(await picture([{ soup, color: PART_COLOR }]));
   return {
     previewSha256,
     thumbnailSha256,

@@ -1,4 +1,6 @@
-import { crc32, deflateSync } from "node:zlib";
+import { setImmediate as turn } from "node:timers/promises";
+import { promisify } from "node:util";
+import { crc32, deflate } from "node:zlib";
 import { boundsOf, crossOf, joined, type Soup } from "./soup";
 
 export type Drawn = { soup: Soup; color: string };
@@ -34,30 +36,52 @@ function cross(a: Vector, b: Vector): Vector {
 const dot = (a: Vector, x: number, y: number, z: number) => a[0] * x + a[1] * y + a[2] * z;
 
 /** A picture of the parts on a clear ground, as a PNG. */
-export const picture = (parts: readonly Drawn[], width = 320, height = 240): Uint8Array =>
-  png(width, height, view(parts, width, height).pixels);
+export const picture = async (
+  parts: readonly Drawn[],
+  width = 320,
+  height = 240,
+): Promise<Uint8Array> => png(width, height, (await view(parts, width, height)).pixels);
 
-/** The parts as pixels of red, green, blue and opacity, seen so that `frame` fills the view. */
-export function view(parts: readonly Drawn[], width: number, height: number, frame?: Soup) {
+export interface View {
+  /** Red, green, blue and opacity, a byte each. */
+  pixels: Uint8Array;
+  place: Place;
+}
+
+/** The parts as `frame` fills the view. Others get their turn between the steps. */
+export async function view(
+  parts: readonly Drawn[],
+  width: number,
+  height: number,
+  frame?: Soup,
+): Promise<View> {
   const soup = joined(parts.map((part) => part.soup));
   const canvas = canvasOf(width * FINE, height * FINE);
   const place = fitted(frame ?? soup, canvas.w, canvas.h);
+  await turn();
   project(soup, place, canvas);
+  await turn();
   const colors = parts.flatMap(({ soup: own, color }) => {
     const base = linear(color);
     return Array<Vector>(own.length / 9).fill(base);
   });
-  shade(soup, colors, canvas);
+  const normals = normalsOf(soup);
+  await turn();
+  shade(normals, colors, canvas);
+  await turn();
   outline(canvas, place.scale);
-  return {
-    pixels: shrink(canvas),
-    /** Where a point of the room is in the view. */
-    at: (x: number, y: number, z: number): [x: number, y: number] => [
-      (place.x + place.scale * dot(RIGHT, x, y, z)) / FINE,
-      (place.y - place.scale * dot(UP, x, y, z)) / FINE,
-    ],
-  };
+  await turn();
+  return { pixels: shrink(canvas), place };
 }
+
+/** Where a point of the room is in a view. */
+export const pointIn = (
+  { place }: Pick<View, "place">,
+  ...[x, y, z]: Vector
+): [x: number, y: number] => [
+  (place.x + place.scale * dot(RIGHT, x, y, z)) / FINE,
+  (place.y - place.scale * dot(UP, x, y, z)) / FINE,
+];
 
 /** What each fine pixel shows: the triangle, where on it, how near, its colour and its normal. */
 type Canvas = {
@@ -144,9 +168,8 @@ function project(soup: Soup, place: Place, { w, h, triangle, first, second, dept
 
 const HALFWAY = unit([KEY[0] + EYE[0], KEY[1] + EYE[1], KEY[2] + EYE[2]]);
 
-function shade(soup: Soup, colors: readonly Vector[], canvas: Canvas) {
+function shade(normals: Float32Array, colors: readonly Vector[], canvas: Canvas) {
   const { triangle, first, second, light, facing } = canvas;
-  const normals = normalsOf(soup);
   for (let at = 0; at < triangle.length; at++) {
     const t = triangle[at] as number;
     if (t < 0) continue;
@@ -296,7 +319,7 @@ const encoded = (value: number) =>
   ENCODED[Math.round(Math.min(1, Math.max(0, value)) * STEPS)] as number;
 
 /** A PNG of red, green, blue and opacity, a byte each. */
-export function png(width: number, height: number, pixels: Uint8Array): Uint8Array {
+export async function png(width: number, height: number, pixels: Uint8Array): Promise<Uint8Array> {
   const rows = new Uint8Array(height * (width * 4 + 1));
   for (let y = 0; y < height; y++) {
     rows.set(pixels.subarray(y * width * 4, (y + 1) * width * 4), y * (width * 4 + 1) + 1);
@@ -308,7 +331,7 @@ export function png(width: number, height: number, pixels: Uint8Array): Uint8Arr
   return Buffer.concat([
     Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
     chunk("IHDR", head),
-    chunk("IDAT", deflateSync(rows)),
+    chunk("IDAT", await promisify(deflate)(rows)),
     chunk("IEND", Buffer.alloc(0)),
   ]);
 }

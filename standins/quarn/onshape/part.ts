@@ -46,7 +46,7 @@ const shown = (doc: StudioDocument) => ({
 const pictures = new Map<string, Uint8Array>();
 
 /** A picture's address names a document, an element and perhaps a part. */
-function pictureAt(href: string): Uint8Array {
+async function pictureAt(href: string): Promise<Uint8Array> {
   const [docId, elementId, partId] = href.split("/");
   const doc = DOCUMENTS.find(({ id }) => id === docId);
   const element = doc?.elements.find(({ id }) => id === elementId);
@@ -54,7 +54,7 @@ function pictureAt(href: string): Uint8Array {
   if (!doc || !part) return new Uint8Array();
   const known = pictures.get(href);
   if (known) return known;
-  const drawn = picture([{ soup: shapeAt(part, doc.versions.length), color: "#c9a45c" }]);
+  const drawn = await picture([{ soup: shapeAt(part, doc.versions.length), color: "#c9a45c" }]);
   pictures.set(href, drawn);
   return drawn;
 }
@@ -138,7 +138,7 @@ export const onshape: Part = {
         });
         return { parts, filters: [] };
       },
-      thumbnail: ({ href }) => ({ png: pictureAt(href) }),
+      thumbnail: async ({ href }) => ({ png: await pictureAt(href) }),
     })),
   ],
   controls: (quarn) => ({

@@ -1,11 +1,13 @@
-import { PrinterStatus, type SliceSummary } from "../../../protocol";
-import { png, view } from "../mesh/picture";
+import { create } from "@bufbuild/protobuf";
+import { type Printer, PrinterSchema, PrinterStatus, type SliceSummary } from "../../../protocol";
+import { drawn, readyDrawing } from "../drawings";
+import { png, pointIn, type View, view } from "../mesh/picture";
 import { raised, rounded } from "../mesh/shapes";
 import { boundsOf, joined, moved, type Soup } from "../mesh/soup";
 import { readStl } from "../mesh/stl";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { modelNamed } from "../slicer/catalog";
+import { MODELS, modelNamed } from "../slicer/catalog";
 
 const WIDTH = 480;
 const HEIGHT = 270;
@@ -38,10 +40,7 @@ const DOT = 2;
 /** Millimetres above a print that its camera still sees. */
 const HEAD_ROOM = 45;
 
-interface Scene {
-  key: string;
-  pixels: Uint8Array;
-  at: (x: number, y: number, z: number) => [x: number, y: number];
+interface Scene extends View {
   /** How high the print is, and where on the plate it lies. */
   top: number;
   from: number;
@@ -50,14 +49,21 @@ interface Scene {
 }
 
 /** The last scene of each camera: between two percent of a print only the head moves. */
-const scenesOf = once(() => new Map<string, Scene>());
+const scenesOf = once(() => new Map<string, { name: string; scene: Promise<Scene> }>());
 
 /** What is printed of a part when the nozzle is at this height. */
 const upTo = (soup: Soup, height: number) =>
   soup.map((value, at) => (at % 3 === 2 ? Math.min(value, height) : value));
 
 /** The plate of a printer model with a print on it, as far as `done` from 0 to 1. */
-function scene(model: string, print: Soup, color: string, done: number, w: number, h: number) {
+async function scene(
+  model: string,
+  print: Soup,
+  color: string,
+  done: number,
+  w: number,
+  h: number,
+): Promise<Scene> {
   const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
   const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
   const { min, max } = boundsOf(print.length ? print : plate);
@@ -69,9 +75,9 @@ function scene(model: string, print: Soup, color: string, done: number, w: numbe
     { soup: plate, color: PLATE },
     { soup: upTo(print, top), color },
   ];
-  const { pixels, at } = view(parts, w, h, seen);
+  const { pixels, place } = await view(parts, w, h, seen);
   const middle = (min[1] + max[1]) / 2;
-  return { pixels: lit(pixels, w, h), at, top, from: min[0], to: max[0], middle };
+  return { pixels: lit(pixels, w, h), place, top, from: min[0], to: max[0], middle };
 }
 
 /** In front of the printer's back wall, brighter in the middle. */
@@ -94,21 +100,36 @@ async function meshOf(quarn: Quarn, sha256: string): Promise<Soup> {
   return quarn.blobs.has(sha256) ? readStl(await quarn.blobs.read(sha256)) : new Float32Array();
 }
 
-async function sceneOf(quarn: Quarn, id: string): Promise<Scene | undefined> {
-  const printer = quarn.printers.get(id);
-  if (!printer) return undefined;
-  const { model, current, plateClear, status } = printer;
+/** What the camera of a printer sees, under a name that tells it from any other scene. */
+function sceneAt(quarn: Quarn, { model, current, plateClear, status }: Printer) {
   const slice = quarn.jobs.get(current?.jobId ?? "")?.slice;
   const isBare = plateClear || status === PrinterStatus.PREPARING || !slice;
   const mesh = isBare ? "" : slice.meshSha256;
-  const key = `${mesh} ${mesh && current?.percent}`;
-  const known = scenesOf(quarn).get(id);
-  if (known?.key === key) return known;
-  const print = await meshOf(quarn, mesh);
-  const done = (current?.percent ?? 0) / 100;
-  const now = { key, ...scene(model, print, slice?.color ?? "", done, WIDTH, HEIGHT) };
-  scenesOf(quarn).set(id, now);
-  return now;
+  const percent = mesh ? (current?.percent ?? 0) : 0;
+  const draw = async () => {
+    const print = await meshOf(quarn, mesh);
+    return scene(model, print, slice?.color ?? "", percent / 100, WIDTH, HEIGHT);
+  };
+  return { name: `scene ${model} ${mesh} ${percent}`, draw };
+}
+
+function sceneOf(quarn: Quarn, printer: Printer): Promise<Scene> {
+  const { name, draw } = sceneAt(quarn, printer);
+  const known = scenesOf(quarn).get(printer.id);
+  if (known?.name === name) return known.scene;
+  const ready = readyDrawing<Scene>(name);
+  const now = { name, scene: ready ? Promise.resolve(ready) : draw() };
+  scenesOf(quarn).set(printer.id, now);
+  return now.scene;
+}
+
+/** Draws what cameras see first in a demonstration, and every bare plate. */
+export async function drawScenes(quarn: Quarn): Promise<void> {
+  const bare = MODELS.map(({ model }) => create(PrinterSchema, { model, plateClear: true }));
+  for (const printer of [...quarn.printers.list(), ...bare]) {
+    const { name, draw } = sceneAt(quarn, printer);
+    await drawn(quarn, name, draw);
+  }
 }
 
 /** Pictures of a print as it grows, from the first layer to `done`; also as a film. */
@@ -125,8 +146,8 @@ export async function growing(
   const mesh = await meshOf(quarn, slice.meshSha256);
   const frames: Uint8Array[] = [];
   for (let at = 1; at <= count; at++) {
-    frames.push(scene(slice.model, mesh, slice.color, (done * at) / count, width, height).pixels);
-    await new Promise(setImmediate);
+    const part = (done * at) / count;
+    frames.push((await scene(slice.model, mesh, slice.color, part, width, height)).pixels);
   }
   return frames;
 }
@@ -146,7 +167,8 @@ function fill(pixels: Uint8Array, [x, y, w, h]: readonly number[], color: Color)
 
 function drawHead(pixels: Uint8Array, scene: Scene, now: number): void {
   const along = (Math.sin(now / 900) + 1) / 2;
-  const [x, y] = scene.at(scene.from + along * (scene.to - scene.from), scene.middle, scene.top);
+  const across = scene.from + along * (scene.to - scene.from);
+  const [x, y] = pointIn(scene, across, scene.middle, scene.top);
   fill(pixels, [0, y - 62, WIDTH, 7], RAIL);
   fill(pixels, [x - 22, y - 74, 44, 56], HEAD);
   fill(pixels, [x - 16, y - 66, 32, 3], RAIL);
@@ -168,9 +190,9 @@ function drawTime(pixels: Uint8Array, now: number): void {
 /** What the printer's camera sees now, as a PNG; nothing while it has no picture. */
 export async function cameraPicture(quarn: Quarn, id: string): Promise<Uint8Array | undefined> {
   const machine = quarn.machines.get(id);
-  if (!machine?.on || !machine.camera) return undefined;
-  const scene = await sceneOf(quarn, id);
-  if (!scene) return undefined;
+  const printer = quarn.printers.get(id);
+  if (!machine?.on || !machine.camera || !printer) return undefined;
+  const scene = await sceneOf(quarn, printer);
   const pixels = scene.pixels.slice();
   const now = quarn.clock.now();
   if (machine.run && !machine.run.paused) drawHead(pixels, scene, now);

@@ -17,7 +17,9 @@ export const FILMED = "Little rockets";
 export async function grown(quarn: Quarn, slice: SliceSummary, percent: number) {
   const pictures = await drawn(quarn, `growth of ${slice.meshSha256}`, async () => {
     const frames = await growing(quarn, slice, { count: COUNT, width: WIDTH, height: HEIGHT });
-    return Promise.all(frames.map((pixels) => quarn.blobs.put(png(WIDTH, HEIGHT, pixels))));
+    return Promise.all(
+      frames.map(async (pixels) => quarn.blobs.put(await png(WIDTH, HEIGHT, pixels))),
+    );
   });
   return pictures
     .map((sha256, at) => ({ sha256, percent: (100 * (at + 1)) / COUNT }))

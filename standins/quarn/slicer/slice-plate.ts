@@ -1,3 +1,4 @@
+import { setImmediate as turn } from "node:timers/promises";
 import { create, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
 import {
   type Bed,
@@ -40,8 +41,11 @@ const EDGE = 0.01;
 
 type Lying = { item: BedItem; soup: Soup };
 
-/** Slices a bed; fails with a sentence when the slicer could not. */
-export function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Sliced {
+/**
+ * Slices a bed; fails with a sentence when the slicer could not. Others get their turn between the
+ * steps.
+ */
+export async function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Promise<Sliced> {
   const lying = bed.items.map((item) => {
     if (!item.placement) throw new Error(`${item.name} has no place on the plate yet`);
     return { item, soup: laid(shapeOf(item), item.rotation, item.placement) };
@@ -52,7 +56,11 @@ export function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Sliced {
   const layer = Number.parseFloat(process) || 0.2;
   const line = lineOfPreset(settings?.filament ?? "");
   const material = line?.material ?? "PLA";
-  const reviewed = lying.map((part) => review(part, bed));
+  const reviewed: Reviewed[] = [];
+  for (const part of lying) {
+    reviewed.push(review(part, bed));
+    await turn();
+  }
   const shell = (settings?.walls || USUAL_WALLS) * WALL;
   const infill = (settings?.infillPercent || USUAL_INFILL) / 100;
   const used = lying.map(({ soup }, i) => {
@@ -81,11 +89,15 @@ export function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Sliced {
     filaments.unshift({ color: settings.color, material, grams: 0, unused: true });
   }
 
+  await turn();
+  const mesh = writeStl(joined(lying.map(({ soup }) => soup)));
+  await turn();
+  const drawn = lying.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
   const findings = reviewed.flatMap((part) => part.findings);
   const withSupports = reviewed.filter((part) => part.lines.length > 0);
   return {
-    mesh: writeStl(joined(lying.map(({ soup }) => soup))),
-    picture: picture(lying.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }))),
+    mesh,
+    picture: await picture(drawn),
     review: toBinary(
       ReviewGeometrySchema,
       create(ReviewGeometrySchema, {
