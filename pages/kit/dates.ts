@@ -1,11 +1,10 @@
-import { clockTime, type Time } from "../data/formats";
+import { clockTime, daysFrom, monthAndDay, type Time } from "../data/formats";
 
 export { clockTime };
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
-const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
 const month = new Intl.DateTimeFormat("en-US", { month: "long" });
 
 /** The day and the time, as a person would say them today. */
@@ -15,27 +14,18 @@ export function dateTime(ms: Time): string {
 }
 
 function dayWords(day: Date, today: Date): string {
-  const ago = daysBetween(day, today);
+  const ago = daysFrom(day.getTime(), today.getTime());
   if (ago === 0) return "Today";
   if (ago === 1) return "Yesterday";
   const words = monthAndDay.format(day);
   return day.getFullYear() === today.getFullYear() ? words : `${words}, ${day.getFullYear()}`;
 }
 
-/** Calendar days from one date to another; days of 23 and 25 hours count as one. */
-function daysBetween(from: Date, to: Date): number {
-  return Math.round((midnight(to) - midnight(from)) / DAY_MS);
-}
-
-function midnight(date: Date): number {
-  return new Date(date).setHours(0, 0, 0, 0);
-}
-
 /** The heading of the group that a past time falls in. */
 export function period(ms: Time, now: Time): string {
   const day = new Date(Number(ms));
   const today = new Date(Number(now));
-  const days = daysBetween(day, today);
+  const days = daysFrom(ms, now);
   if (days <= 0) return "Today";
   if (days === 1) return "Yesterday";
   if (days <= 7) return "Previous 7 Days";
