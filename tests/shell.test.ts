@@ -68,8 +68,13 @@ test("the tray, the menu and a mouse's side buttons", async () => {
     workArea: { x: 0, y: 0, width: 1920, height: 1040 },
   });
   await app.desktop({ do: "tray" });
-  const { visible, bounds } = await state("panel");
-  expect([visible, bounds]).toEqual([true, { x: 1552, y: 726, width: 360, height: 320 }]);
+  // The little that it says on a new computer fits in its least height.
+  await vi.waitFor(async () =>
+    expect(await state("panel")).toMatchObject({
+      visible: true,
+      bounds: { x: 1552, y: 886, width: 360, height: 160 },
+    }),
+  );
   await app.panel.evaluate(() => window.quarn.fitPanel(400));
   await vi.waitFor(async () =>
     expect((await state("panel")).bounds).toMatchObject({ y: 646, height: 400 }),
