@@ -58,15 +58,27 @@ function pressed({ target }: Event): void {
     if (layer.kind === "sheet") {
       if (!layer.panel.parentElement?.contains(target)) continue;
       // The press that closes a menu of the sheet does not close the sheet, with all that was typed.
-      // It closes on the mouse event that follows: gone any sooner, what lies under the veil would be
-      // clicked.
-      if (!closed) addEventListener("mousedown", layer.close, { capture: true, once: true });
+      if (!closed) closeOnMouse(layer);
       return;
     }
     if (layer.paused?.()) continue;
     layer.close();
     closed = true;
   }
+}
+
+/**
+ * Closes a sheet whose veil was pressed, on the mouse event that follows: gone any sooner, what lies
+ * under the veil would be clicked. A finger that only strokes the veil is followed by none.
+ */
+function closeOnMouse({ panel, close }: Layer): void {
+  const down = (event: MouseEvent) => {
+    if (panel.contains(event.target as Node)) return;
+    // The focus goes back to where it was, not to the page under the pointer.
+    event.preventDefault();
+    close();
+  };
+  addEventListener("mousedown", down, { capture: true, once: true });
 }
 
 function refusalFirst(event: KeyboardEvent): void {

@@ -102,7 +102,7 @@ test("Escape hides it and goes on", () => {
   expect([bubble(), heard.mock.calls.length]).toEqual([undefined, 1]);
 });
 
-test("an attribute does for text, and follows it", async () => {
+test("an attribute does for text, follows it, and goes with its element", async () => {
   const row = document.createElement("p");
   row.dataset.tip = "Dec 31";
   row.innerHTML = "<b>1 h ago</b>";
@@ -113,4 +113,7 @@ test("an attribute does for text, and follows it", async () => {
   row.dataset.tip = "Jan 1";
   await Promise.resolve();
   expect(bubble()).toBe("Jan 1");
+  row.remove();
+  send(document.body, "pointerover");
+  expect(bubble()).toBeUndefined();
 });

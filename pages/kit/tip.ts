@@ -175,6 +175,8 @@ function made(tag: string, text: string): HTMLElement {
 
 /** The innermost element with a tooltip among those that the pointer has just come into. */
 function entered({ target, relatedTarget: from, pointerType }: PointerEvent): void {
+  // An element that went from under the pointer was never left.
+  if (owner?.isConnected === false) hide();
   if (pointerType === "touch") return;
   for (let at = target as Element | null; at; at = at.parentElement) {
     if (from instanceof Node && at.contains(from)) return;
