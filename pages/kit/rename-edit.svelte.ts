@@ -1,7 +1,7 @@
 /** A name that can be changed in place. */
 export interface Rename {
   /** What the name belongs to, an id say: an open edit ends when this changes. */
-  of?: unknown;
+  of: unknown;
   value: string;
   placeholder?: string;
   onchange: (name: string) => unknown;
