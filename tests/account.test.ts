@@ -63,6 +63,13 @@ test("a computer signs in, serves the terminal, updates with the others and sign
   expect(await info()).toMatchObject({ hosting: false, server: services.origin });
   expect(JSON.parse(readFileSync(kept("config.json"), "utf8")).token).toMatch(/^encrypted:/);
 
+  await app.desktop({ do: "advance", ms: 60_000 });
+  await soon(async () => {
+    const extension = await app.window.evaluate(() => window.quarn.extension());
+    expect(extension.kept).toBe(services.extension.version);
+    expect(services.events[0]?.event).toBe("app_opened");
+  });
+
   await soon(() => expect(existsSync(kept("client-api.json"))).toBe(true));
   const account = await quarn("call", "CloudAccountService/GetCloudAccount");
   expect(JSON.parse(account)).toEqual({ handle: "Robin" });

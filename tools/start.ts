@@ -48,6 +48,16 @@ function electron(): string | undefined {
   return program();
 }
 
+/** Starts what the maker runs for everybody, and gives what has the application use it. */
+async function makersServices(): Promise<NodeJS.ProcessEnv> {
+  await build(["account"]);
+  const child = spawn(process.execPath, ["build/account/main.cjs", resolve("data/account")], {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  for await (const line of createInterface({ input: child.stdout })) return JSON.parse(line);
+  throw new Error("There is no account service to sign in at.");
+}
+
 /** Ends the application with this command, whichever way the command ends. */
 function follow(child: ChildProcess): void {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -62,6 +72,7 @@ function follow(child: ChildProcess): void {
 }
 
 const drive = flag("--drive");
+const account = flag("--account");
 const fresh = flag("--fresh");
 const seed = value("--seed") ?? "demo";
 const given = value("--data");
@@ -72,9 +83,10 @@ mkdirSync(data, { recursive: true });
 const config = join(data, "config.json");
 if (!fresh && !existsSync(config)) writeFileSync(config, "{}\n", { mode: 0o600 });
 
-const env = { ...process.env, QUARN_SIMULATION_SEED: seed };
+const env: NodeJS.ProcessEnv = { ...process.env, QUARN_SIMULATION_SEED: seed };
 
 try {
+  if (account) Object.assign(env, await makersServices());
   const only = standinOptions();
   const program = drive || only.length || !hasDisplay() ? undefined : electron();
   await build(program ? ["pages", "shell", "quarn"] : undefined);

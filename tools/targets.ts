@@ -76,6 +76,11 @@ export const TARGETS: Record<string, Target> = {
     makes: "build/desktop/main.cjs",
     build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["playwright-core"]),
   },
+  account: {
+    from: ["standins/account", "standins/quarn"],
+    makes: "build/account/main.cjs",
+    build: () => program("standins/account/main.ts", "build/account/main.cjs", []),
+  },
   quarn: {
     from: ["standins/quarn"],
     makes: "resources/bin/quarn",
