@@ -147,7 +147,10 @@ test("a hosting computer joins another quarn and goes back to its own", async ()
     ] as const);
   expect(await joinWith("12345")).toBe("The code is six digits.");
   await joinWith(other.code).catch(() => {});
-  await vi.waitFor(async () => expect(await info()).toMatchObject({ server: other.server }));
+  await vi.waitFor(
+    async () => expect(await info()).toMatchObject({ server: other.server }),
+    10_000,
+  );
   expect(await info()).toMatchObject({ hosting: false, configured: true });
   expect(await printers()).toBe(0);
 

@@ -23,27 +23,29 @@ const timeOf = ({ startedAt, queuedAt }: Job) => Number(startedAt || queuedAt);
 
 const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
 
-const sliceOf = (quarn: Quarn, jobId: string) =>
-  quarn.slices.get(filesOf(quarn).of(jobId).slice?.id ?? "");
-
-/** Whether every word is somewhere in what is said of a print, or the text is an engraved id. */
-function matches(quarn: Quarn, job: Job, text: string): boolean {
-  const bed = quarn.beds.get(job.bedId);
-  const said = [
-    job.name,
-    bed?.title,
-    job.note,
-    job.failure,
-    job.buildPlate?.name,
-    quarn.printers.get(job.printerId)?.name,
-    ...(job.slice?.parts.map(({ name }) => name) ?? []),
-  ];
-  const all = said.join("\n").toLowerCase();
+/** Finds prints of which every word is said somewhere, or whose engraved ids hold the text. */
+function finder(quarn: Quarn, text: string): (job: Job) => boolean {
   const words = text.toLowerCase().split(/\s+/).filter(Boolean);
-  if (words.every((word) => all.includes(word))) return true;
   const letters = lettersOf(text);
-  const copies = letters.length < 3 ? [] : (sliceOf(quarn, job.id)?.instances ?? []);
-  return copies.some(({ uid }) => lettersOf(uid).includes(letters));
+  const holds = ({ instances }: Slice) =>
+    instances.some(({ uid }) => lettersOf(uid).includes(letters));
+  const engraved = new Set(
+    letters.length < 3 ? [] : quarn.slices.list().flatMap((it) => (holds(it) ? it.id : [])),
+  );
+  return (job) => {
+    const said = [
+      job.name,
+      quarn.beds.get(job.bedId)?.title,
+      job.note,
+      job.failure,
+      job.buildPlate?.name,
+      quarn.printers.get(job.printerId)?.name,
+      ...(job.slice?.parts.map(({ name }) => name) ?? []),
+    ];
+    const all = said.join("\n").toLowerCase();
+    if (words.every((word) => all.includes(word))) return true;
+    return engraved.size > 0 && engraved.has(filesOf(quarn).of(job.id).slice?.id ?? "");
+  };
 }
 
 export interface Filter {
@@ -59,6 +61,7 @@ export interface Filter {
 export function listJobs(quarn: Quarn, asked: Filter): { jobs: Job[]; nextBefore: bigint } {
   const { printerId, entryId, states, text, limit, before } = asked;
   const files = filesOf(quarn);
+  const isFound = text.trim() ? finder(quarn, text) : () => true;
   const jobs = quarn.jobs
     .list()
     .filter(
@@ -67,14 +70,14 @@ export function listJobs(quarn: Quarn, asked: Filter): { jobs: Job[]; nextBefore
         (!states.length || states.includes(job.state)) &&
         (!before || timeOf(job) < Number(before)) &&
         (!entryId || files.of(job.id).sources.some(({ entry }) => entry?.id === entryId)) &&
-        (!text.trim() || matches(quarn, job, text)),
+        isFound(job),
     )
-    .sort((a, b) => timeOf(b) - timeOf(a));
-  const { page, rest } = pageOf(jobs, limit || jobs.length, timeOf);
-  const last = page.at(-1);
+    .map((job) => ({ job, at: timeOf(job) }))
+    .sort((a, b) => b.at - a.at);
+  const { page, rest } = pageOf(jobs, limit || jobs.length, ({ at }) => at);
   return {
-    jobs: page.map((job) => shown(quarn, job)),
-    nextBefore: rest && last ? BigInt(timeOf(last)) : 0n,
+    jobs: page.map(({ job }) => shown(quarn, job)),
+    nextBefore: rest ? BigInt(page.at(-1)?.at ?? 0) : 0n,
   };
 }
 
@@ -158,7 +161,10 @@ function printsBySlice(quarn: Quarn): Map<string, Job[]> {
   const prints = new Map<string, Job[]>();
   for (const { job: { id = "" } = {}, slice } of filesOf(quarn).details.list()) {
     const job = quarn.jobs.get(id);
-    if (job && slice?.id) prints.set(slice.id, [...(prints.get(slice.id) ?? []), job]);
+    if (!job || !slice?.id) continue;
+    const known = prints.get(slice.id);
+    if (known) known.push(job);
+    else prints.set(slice.id, [job]);
   }
   for (const jobs of prints.values()) jobs.sort((a, b) => timeOf(b) - timeOf(a));
   return prints;
