@@ -1,7 +1,9 @@
 import { live } from "./live.svelte";
 import { router } from "./router.svelte";
+import { keep } from "./same";
 import {
   bedsFound,
+  bedsNamed,
   jobFound,
   printersFound,
   routeOf,
@@ -26,16 +28,19 @@ export class Finder {
   prints = $state.raw<SearchResult[]>([]);
   copies = $state.raw<SearchResult[]>([]);
   results = $derived.by(() => {
-    const query = this.query.trim();
-    if (!query) return [];
-    return [
-      ...printersFound(live.printers, query),
-      ...bedsFound(live.beds, live.printers, query),
-      ...this.prints,
-      ...this.copies,
+    const found = [
+      ...printersFound(live.printers, this.query),
+      ...bedsFound(this.#beds, live.printers, this.query),
+      ...(this.query.trim() ? [...this.prints, ...this.copies] : []),
     ];
+    this.#found = keep(this.#found, found);
+    return this.#found;
   });
 
+  // The printers change every second. Thousands of beds are not searched again for that, nor are
+  // the same results drawn again.
+  #beds = $derived(bedsNamed(live.beds, this.query));
+  #found: SearchResult[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Only the latest ask's answers are taken. */
   #asking = 0;

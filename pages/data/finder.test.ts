@@ -1,9 +1,15 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { HistoryService, JobSchema, PrinterSchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import {
+  HistoryService,
+  JobSchema,
+  PrinterSchema,
+  WatchService,
+} from "../../protocol/gen/quarn/v1/quarn_pb";
 import { serve } from "./fake-server";
 import { Finder } from "./finder.svelte";
+import { live } from "./live.svelte";
 import { router } from "./router.svelte";
 import { best, jobFound, printersFound, uidLetters } from "./search";
 
@@ -83,6 +89,33 @@ test("a picked result is opened and the search starts blank again", () => {
   const [found] = printersFound([create(PrinterSchema, { id: "01:S", name: "X1" })], "x");
   if (found) finder.pick(found);
   expect([router.path, finder.open, finder.query]).toEqual(["/printers/01:S", false, ""]);
+});
+
+test("a printer's report draws no result again that it does not change", async () => {
+  const report = (wifiDbm: number, name = "Alder") =>
+    ({ event: { case: "printer", value: { id: "a", name, wifiDbm } } }) as const;
+  serve((routes) =>
+    routes.service(WatchService, {
+      async *watch() {
+        yield* [report(-40), { event: { case: "change", value: {} } } as const];
+        for (const next of [report(-50), report(-50, "Alder 2")]) {
+          await new Promise((resolve) => setTimeout(resolve, 1000));
+          yield next;
+        }
+      },
+    }),
+  );
+  const finder = new Finder();
+  finder.query = "alder";
+  live.start();
+  await vi.advanceTimersByTimeAsync(500);
+  const { results } = finder;
+  expect(titles(finder)).toEqual(["Alder"]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(live.printer("a")?.wifiDbm).toBe(-50);
+  expect(finder.results).toBe(results);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(titles(finder)).toEqual(["Alder 2"]);
 });
 
 test("names are ranked by where the words of the search stand", () => {

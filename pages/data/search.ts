@@ -67,16 +67,18 @@ export function printersFound(printers: Printer[], query: string): SearchResult[
     }));
 }
 
+export function bedsNamed(beds: Bed[], query: string): Bed[] {
+  return best(beds, ({ title, name }) => [title, name], query).slice(0, MOST);
+}
+
 export function bedsFound(beds: Bed[], printers: Printer[], query: string): SearchResult[] {
-  return best(beds, ({ title, name }) => [title, name], query)
-    .slice(0, MOST)
-    .map(({ id, title, target }) => ({
-      id: idOf("bed", id),
-      icon: "square.stack",
-      title,
-      kind: "Bed",
-      where: `Beds · for ${targetName(target, printers)}`,
-    }));
+  return bedsNamed(beds, query).map(({ id, title, target }) => ({
+    id: idOf("bed", id),
+    icon: "square.stack",
+    title,
+    kind: "Bed",
+    where: `Beds · for ${targetName(target, printers)}`,
+  }));
 }
 
 export function jobFound(job: Job, printers: Printer[]): SearchResult {
