@@ -205,6 +205,7 @@ if (typeof window !== "undefined") {
   addEventListener("pointerover", entered, early);
   addEventListener("focusin", focused, early);
   addEventListener("scroll", hide, early);
+  addEventListener("resize", hide, early);
   addEventListener("keydown", (event) => event.key === "Escape" && hide(), early);
   addEventListener("blur", (event) => event.target === window && hide());
 }
