@@ -69,7 +69,9 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   if (next.run) quarn.machines.put({ ...next, run: asShown(next.run, printer) });
   if (accessCode !== undefined)
     quarn.printers.put({ ...printer, accessCodeRefused: next.accessCode !== next.knownCode });
-  if (lanOnly !== undefined || developerMode !== undefined) checkControl(quarn, id);
+  // A printer that refuses the access code takes no commands either.
+  if ([accessCode, lanOnly, developerMode].some((told) => told !== undefined))
+    checkControl(quarn, id);
 }
 
 export const printers: Part = {
