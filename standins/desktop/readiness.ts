@@ -35,10 +35,11 @@ export async function serverOf(data: string): Promise<string> {
   const until = Date.now() + SERVER_MS;
   while (Date.now() < until) {
     try {
-      const { hosting, server, token } = JSON.parse(
+      const { account, hosting, server, token } = JSON.parse(
         readFileSync(join(data, "config.json"), "utf8"),
       );
-      if (!server && hosting === false) return "";
+      // Of an account's server only the application knows the token.
+      if (account || (!server && hosting === false)) return server;
       if (server && token && (await answers(server, token))) return server;
     } catch {
       return "";
