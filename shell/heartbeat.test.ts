@@ -37,10 +37,12 @@ vi.mock("./updates", () => ({
 let update: MessageInitShape<typeof ClientUpdateSchema> | undefined;
 let others: MessageInitShape<typeof ClientSchema>[];
 let told: HeartbeatClientRequest[];
+let isAway = false;
 vi.mock("./forwarding/transport", () => ({
   transport: createRouterTransport(({ service }) =>
     service(ClientService, {
       heartbeatClient: (request) => {
+        if (isAway) throw new Error("away");
         told.push(request);
         return { client: { update } };
       },
@@ -102,6 +104,19 @@ test.each([
   expect(desk.checks).toBe(version === "1.0.0" ? 0 : 1);
   desk.account = false;
   expect(desk.gate()).toBe(true);
+});
+
+test("a service that was away hears of it once, and not as a failed update", async () => {
+  update = asked("2.0.0");
+  await heartbeat();
+  isAway = true;
+  await heartbeat();
+  isAway = false;
+  await reported();
+  expect(told.slice(-2).map(({ updateState, updateError }) => [updateState, updateError])).toEqual([
+    [DOWNLOADING, expect.stringMatching(/./)],
+    [DOWNLOADING, ""],
+  ]);
 });
 
 test("a desktop waits for computers without a window, five minutes at most", async () => {

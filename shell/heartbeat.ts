@@ -78,6 +78,8 @@ export async function heartbeat(): Promise<void> {
   now.beating = true;
   try {
     const { client } = await tell(now.status, now.operationId, now.updateError);
+    // What went wrong with a beat is told once: the update itself may be well.
+    if (now.status !== ClientUpdateState.FAILED) now.updateError = "";
     if (client?.update?.operationId) await follow(now, client.update);
   } catch (error) {
     now.updateError = ConnectError.from(error).rawMessage;
@@ -111,6 +113,7 @@ async function follow(now: typeof fleet, update: ClientUpdate) {
   }
   now.blocked = await waitsForOthers(now, update);
   now.status = ClientUpdateState.WAITING;
+  now.updateError = "";
   if (now.asked) await installAsked();
 }
 
