@@ -1,7 +1,7 @@
 import { recall, remember, whenKept } from "./kept";
 import { live } from "./live.svelte";
 import { assign, type Chosen, type PaletteColor, paletteColor, parseChosen } from "./palette";
-import { keep } from "./same";
+import { keeping } from "./same";
 
 const KEY = "quarn.printerColors";
 
@@ -9,12 +9,7 @@ const KEY = "quarn.printerColors";
 export class PrinterColors {
   chosen = $state.raw<Chosen>(parseChosen(recall(KEY)));
   // The printers change every second, their colours hardly ever.
-  shown = $derived.by(() => {
-    const ids = live.printers.map(({ id }) => id).sort();
-    this.#was = keep(this.#was, assign(ids, this.chosen));
-    return this.#was;
-  });
-  #was: Chosen = {};
+  shown = $derived.by(keeping(() => assign(live.printers.map(({ id }) => id).sort(), this.chosen)));
 
   constructor() {
     whenKept(KEY, () => {

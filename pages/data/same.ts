@@ -27,6 +27,15 @@ export function keep<T>(was: unknown, now: T): T {
   return kept(was, now) as T;
 }
 
+/** Works a value out anew at each call, yet gives the old one while nothing in it is different. */
+export function keeping<T>(make: () => T): () => T {
+  let was: T | undefined;
+  return () => {
+    was = keep(was, make());
+    return was;
+  };
+}
+
 function kept(was: unknown, now: unknown): unknown {
   if (was === now) return was;
   if (Array.isArray(was) && Array.isArray(now)) return keptList(was, now);
