@@ -136,8 +136,7 @@ async function download(name: string, what: string): Promise<Uint8Array> {
   );
   if (answer.ok) return new Uint8Array(await answer.arrayBuffer());
   answer.body?.cancel().catch(() => {});
-  const sentence = `the download site answered ${answer.status} for ${what}`;
-  throw new Error(sentence);
+  throw new Error(`the download site answered ${answer.status} for ${what}`);
 }
 
 function feedIn(content: Uint8Array) {
