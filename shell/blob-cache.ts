@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { open, readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import { Readable } from "node:stream";
 import { driveHeader, driveName } from "../bridge/drive-name";
 import type { Bytes, CacheUse } from "../bridge/records";
 import { config, isHost } from "./config";
@@ -82,11 +83,12 @@ export async function cachedBlob(sha: string): Promise<Response> {
 }
 
 /** A kept file, read as the page takes it. */
-async function openKept(path: string): Promise<AsyncIterable<Uint8Array> | undefined> {
+async function openKept(path: string): Promise<ReadableStream | undefined> {
   const file = await open(path).catch(() => undefined);
   const now = clock.now() / 1000;
   if (file) utimes(path, now, now).catch(() => {});
-  return file?.createReadStream({ highWaterMark: MIB });
+  // Handed over as any other stream, each piece would be copied once more.
+  return file && (Readable.toWeb(file.createReadStream({ highWaterMark: MIB })) as ReadableStream);
 }
 
 /** However many ask for a missing file at once, the server is asked for it once. */
