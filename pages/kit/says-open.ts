@@ -6,5 +6,7 @@ export function saysOpen(what: "menu" | "dialog", open: boolean): Attachment {
     const button = element.querySelector("button");
     button?.setAttribute("aria-haspopup", what);
     button?.setAttribute("aria-expanded", String(open));
+    // That it is lit says no more than that.
+    button?.removeAttribute("aria-pressed");
   };
 }
