@@ -51,9 +51,11 @@ function makeWindow() {
       : { autoHideMenuBar: true, backgroundColor: plainBackground() }),
   });
   loaded = made.loaded;
-  made.window.on("close", () => {
+  const outOfSight = () => {
     closedAt = clock.now();
-  });
+  };
+  made.window.on("hide", outOfSight);
+  made.window.on("minimize", outOfSight);
   // The side buttons of a mouse, where the system makes commands of them.
   made.window.on("app-command", (_event, command) => {
     if (command === "browser-backward") tell("window", "navigate", ":back");

@@ -1,3 +1,4 @@
+import { relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell } from "electron";
 import type { Pushes } from "../bridge/bridge";
@@ -107,7 +108,8 @@ function load(window: BrowserWindow, name: PageName): Promise<void> {
 
 function isDocument(address: string): boolean {
   try {
-    return fileURLToPath(address) === documentFile();
+    // Windows writes a drive's letter now large, now small, and `relative` does not mind.
+    return relative(documentFile(), fileURLToPath(address)) === "";
   } catch {
     return false;
   }

@@ -50,10 +50,20 @@ export function makePanel() {
     skipTaskbar: true,
     alwaysOnTop: true,
     ...(mac
-      ? { vibrancy: "menu", visualEffectState: "active", backgroundColor: "#00000000" }
+      ? {
+          // Only such a window may stand over another application's full screen.
+          type: "panel",
+          vibrancy: "menu",
+          visualEffectState: "active",
+          backgroundColor: "#00000000",
+        }
       : { backgroundColor: plainBackground() }),
   });
-  window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true });
+  window.setVisibleOnAllWorkspaces(true, {
+    visibleOnFullScreen: true,
+    // Else macOS would take the application out of the dock, and its menu with it.
+    skipTransformProcessType: true,
+  });
   window.on("blur", () => {
     closedAt = clock.now();
     window.hide();

@@ -11,7 +11,14 @@ export async function register() {
   if (!installed()) return;
   app.setAsDefaultProtocolClient("quarn");
   if (surroundings.platform === "linux") await addAutostart();
-  else app.setLoginItemSettings({ openAtLogin: true, args: [AT_LOGIN] });
+  else addLoginItem();
+}
+
+function addLoginItem() {
+  const args = [AT_LOGIN];
+  // Adding it once more would switch on again what the person switched off in Windows' settings.
+  if (app.getLoginItemSettings({ args }).openAtLogin) return;
+  app.setLoginItemSettings({ openAtLogin: true, args });
 }
 
 async function addAutostart() {

@@ -33,6 +33,7 @@ const OPTIONS = [
   "maxHeight",
   "show",
   "title",
+  "type",
   "webPreferences",
   "backgroundColor",
   "frame",
