@@ -4,6 +4,8 @@ import { printers as service } from "./transport";
 
 /** How soon a printer list that failed is asked again while a change waits for it. */
 const RETRY_MS = 5000;
+/** What the stream tells within this is shown together: printers may report faster than a page draws. */
+const FRAME_MS = 16;
 
 interface Change {
   id: string;
@@ -33,6 +35,9 @@ export class LivePrinters {
   #asked = 0;
   #taken = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
+  /** What the stream told and is not shown yet. */
+  readonly #coming = new Map<string, Printer>();
+  #frame: ReturnType<typeof setTimeout> | undefined;
 
   #changed(printer: Printer): Printer {
     return this.#changes
@@ -53,9 +58,17 @@ export class LivePrinters {
 
   /** Shows a printer that the stream told of after its beginning. */
   replace(printer: Printer): void {
-    const place = this.told.findIndex(({ id }) => id === printer.id);
-    this.told =
-      place < 0 ? [...this.told, printer] : this.told.with(place, keep(this.told[place], printer));
+    this.#coming.set(printer.id, printer);
+    this.#frame ??= setTimeout(() => this.#arrive(), FRAME_MS);
+  }
+
+  #arrive(): void {
+    clearTimeout(this.#frame);
+    this.#frame = undefined;
+    const told = new Map(this.told.map((printer) => [printer.id, printer]));
+    for (const [id, printer] of this.#coming) told.set(id, keep(told.get(id), printer));
+    this.#coming.clear();
+    this.told = keep(this.told, [...told.values()]);
   }
 
   /** Lists every printer again; a failure leaves those shown. */
@@ -66,6 +79,7 @@ export class LivePrinters {
     try {
       const { printers } = await service.listPrinters({});
       if (list < this.#taken) return;
+      this.#arrive();
       // What the stream has told since is newer than this list.
       const newer = this.told.filter(({ id }) => (this.#reportOf.get(id) ?? 0) > reports);
       const listed = new Map([...printers, ...newer].map((printer) => [printer.id, printer]));

@@ -139,6 +139,7 @@ test("a stream's printers are the whole list once the first change has come", as
   await server.say(change(Topic.UNSPECIFIED));
   expect([names(), live.printersKnown]).toEqual([["a", "b", "c"], true]);
   await server.say(printer("b", { online: true }), printer("0"));
+  await pass(16);
   expect(names()).toEqual(["a", "b", "c", "0"]);
   expect(live.printer("b")?.online).toBe(true);
   await server.hangUp();
