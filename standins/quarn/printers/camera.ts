@@ -106,11 +106,12 @@ function sceneAt(quarn: Quarn, { model, current, plateClear, status }: Printer) 
   const isBare = plateClear || status === PrinterStatus.PREPARING || !slice;
   const mesh = isBare ? "" : slice.meshSha256;
   const percent = mesh ? (current?.percent ?? 0) : 0;
+  const color = mesh && slice ? slice.color : "";
   const draw = async () => {
     const print = await meshOf(quarn, mesh);
-    return scene(model, print, slice?.color ?? "", percent / 100, WIDTH, HEIGHT);
+    return scene(model, print, color, percent / 100, WIDTH, HEIGHT);
   };
-  return { name: `scene ${model} ${mesh} ${percent}`, draw };
+  return { name: `scene ${model} ${mesh} ${color} ${percent}`, draw };
 }
 
 function sceneOf(quarn: Quarn, printer: Printer): Promise<Scene> {
@@ -118,9 +119,11 @@ function sceneOf(quarn: Quarn, printer: Printer): Promise<Scene> {
   const known = scenesOf(quarn).get(printer.id);
   if (known?.name === name) return known.scene;
   const ready = readyDrawing<Scene>(name);
-  const now = { name, scene: ready ? Promise.resolve(ready) : draw() };
-  scenesOf(quarn).set(printer.id, now);
-  return now.scene;
+  const scene = ready ? Promise.resolve(ready) : draw();
+  scenesOf(quarn).set(printer.id, { name, scene });
+  // It is tried again when the next picture is asked for.
+  scene.catch(() => scenesOf(quarn).delete(printer.id));
+  return scene;
 }
 
 /** Draws what cameras see first in a demonstration, and every bare plate. */
