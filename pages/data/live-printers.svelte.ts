@@ -66,7 +66,7 @@ export class LivePrinters {
     clearTimeout(this.#frame);
     this.#frame = undefined;
     const told = new Map(this.told.map((printer) => [printer.id, printer]));
-    for (const [id, printer] of this.#coming) told.set(id, keep(told.get(id), printer));
+    for (const [id, printer] of this.#coming) told.set(id, printer);
     this.#coming.clear();
     this.told = keep(this.told, [...told.values()]);
   }
