@@ -1,5 +1,5 @@
-import { randomBytes } from "node:crypto";
 import type { PrinterEvent } from "../../../protocol";
+import { newId } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
@@ -35,7 +35,7 @@ const linesOf = once((quarn) => quarn.records.table("printer log", plain<Line>()
 
 /** Writes a line into the log of a printer. */
 export function note(quarn: Quarn, line: Omit<Line, "id" | "at"> & { at?: number }): void {
-  linesOf(quarn).put({ id: randomBytes(6).toString("hex"), at: quarn.clock.now(), ...line });
+  linesOf(quarn).put({ id: newId(), at: quarn.clock.now(), ...line });
 }
 
 /** A page of the log, newest first; lines of the same moment are never torn apart. */
