@@ -62,7 +62,8 @@ export default async function measure(): Promise<string[]> {
   try {
     const { window: page, simulation } = application;
     await page.getByText("Alder").first().waitFor();
-    await wait(SETTLED_MS);
+    // A new computer has no copies yet: the first ones are written meanwhile.
+    await wait(2 * SETTLED_MS);
     const reports = await busiest(page, () => printAway(application));
     const connection = await busiest(page, async () => {
       await simulation({ stream: "cut" });
