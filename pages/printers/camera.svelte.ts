@@ -47,6 +47,8 @@ export class Camera {
     // Decoded beforehand, a frame takes the place of the last one without a blink.
     if (url) await Promise.race([decode(url), aborted(signal)]);
     clearTimeout(timer);
+    // Whatever still waits for this request's end would stay as long as the view.
+    late.abort();
 
     if (ended.aborted) {
       if (url) URL.revokeObjectURL(url);
