@@ -23,6 +23,11 @@ export const pageWindow = (name: PageName): BrowserWindow | undefined => pages.g
 /** From now on the windows really close. */
 export function leave() {
   leaving = true;
+  const ours = [...pages.values()];
+  // A foreign page, as a sign-in shows, could refuse to go, and the application would never end.
+  for (const window of BrowserWindow.getAllWindows()) {
+    if (!ours.includes(window)) window.destroy();
+  }
 }
 
 export const isLeaving = () => leaving;
