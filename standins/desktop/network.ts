@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
-import { type AddressInfo, connect } from "node:net";
+import { type AddressInfo, connect, Socket } from "node:net";
 
 /** The loopback port that plays a host of the outside world. */
 type Player = () => Promise<number>;
@@ -24,11 +24,29 @@ export const way = new Promise<Way>((resolve) => {
   found = resolve;
 });
 
+const HERE = /^(localhost|127(\.\d+){3}|::1)$/;
+
+/** The shell's own calls pass no proxy, so this process itself connects to nothing but this computer. */
+function stayHere(): void {
+  const connect = Socket.prototype.connect as (this: Socket, ...to: unknown[]) => Socket;
+  Socket.prototype.connect = function (this: Socket, ...to: unknown[]) {
+    // Node's own functions give all that they were given as one list.
+    const [first, second] = to.flat() as [{ host?: string } | number | string, unknown];
+    const host = typeof first === "object" ? first.host : typeof first === "number" && second;
+    if (typeof host !== "string" || HERE.test(host)) return connect.apply(this, to);
+    const error = new Error(`connect ENETUNREACH ${host}`);
+    // Later, as a network would say it: only then the caller listens.
+    setImmediate(() => this.destroy(Object.assign(error, { code: "ENETUNREACH" })));
+    return this;
+  };
+}
+
 /**
  * The network as far as it goes here: this computer itself, and the hosts that are played on it.
  * Whatever else is asked for finds no connection, so that nothing here ever calls a real service.
  */
 export async function openNetwork(): Promise<void> {
+  stayHere();
   const proxy = createServer((_request, response) => response.destroy());
   proxy.on("connect", async (request, client, head) => {
     client.on("error", () => {});
