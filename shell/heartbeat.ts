@@ -141,7 +141,8 @@ async function waitsForOthers(now: typeof fleet, { operationId, requestedAt }: C
 
 /** Asks for the newest version on all of the account's computers, here without waiting for others. */
 export async function requestQuarnUpdate(): Promise<void> {
+  const now = fleet;
   await clients.requestClientUpdate({ operationId: randomUUID() });
-  fleet.asked = true;
+  now.asked = true;
   await heartbeat();
 }

@@ -111,4 +111,8 @@ test("without an installation the next start knows of none", async () => {
   await updates.installUpdate();
   expect(quiet.staying).toHaveBeenCalledOnce();
   expect(updates.updateState().error).toBe("the file is gone");
+  // A failed installation is not tried again every minute.
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  await updates.installUpdate();
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
 });

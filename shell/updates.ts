@@ -109,22 +109,21 @@ export async function checkForUpdates(): Promise<void> {
   }
 }
 
+const canInstall = () => state.ready !== "" && !installing && mayInstall();
+
 async function tryInstalling() {
-  if (asked) return installAsked();
-  if (!quiet || !mayInstall() || !state.ready) return;
-  if (Math.max(quiet.windowClosedFor(), quiet.away()) < QUIET_FOR) return;
-  if (!(await quiet.busy())) await installUpdate();
+  const disturbsNobody = quiet && Math.max(quiet.windowClosedFor(), quiet.away()) >= QUIET_FOR;
+  if (asked || disturbsNobody) await installAsked();
 }
 
 /** Installs for somebody who asked: at once, but never while a print is being sent. */
 export async function installAsked(): Promise<void> {
-  if (!quiet || !state.ready || installing) return;
-  if (!(await quiet.busy())) await installUpdate();
+  if (quiet && canInstall() && !(await quiet.busy())) await installUpdate();
 }
 
 /** Ends the application, installs what was downloaded, and starts again. It is tried once a run. */
 export async function installUpdate(): Promise<void> {
-  if (!state.ready || !mayInstall() || installing) return;
+  if (!canInstall()) return;
   installing = true;
   await leaving().catch(() => {});
   // Without the note the next start opens the window, and that will do.
