@@ -5,6 +5,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { NotificationSchema, NotificationService } from "../../protocol/gen/quarn/v1/quarn_pb";
 import { serve } from "./fake-server";
 import { closedLine, firstLine } from "./notices";
+// Each test loads it anew, which takes long only the first time.
+import "./notifications.svelte";
 
 interface Notice {
   id: string;

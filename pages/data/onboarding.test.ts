@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
 import type { OnboardingRecord, OnshapeLogin, PickedPrinter } from "../../bridge/records";
+// Each test loads it anew, which takes long only the first time.
+import "./onboarding.svelte";
 
 const KEY = "quarn.banners.dismissed";
 const facts = {
