@@ -162,7 +162,8 @@ test("a free printer takes the first print it can and prints it to the end", asy
   await vi.advanceTimersByTimeAsync(1000);
   const [next] = (await queue.listQueue({})).jobs;
   expect(next).toMatchObject({ state: JobState.STARTING, printerId: BIRCH });
-});
+  // An hour in steps of half a second is much work for a busy computer.
+}, 30_000);
 
 test("a failed print is tried again first of those ready", async () => {
   const { quarn, client } = await testQuarn();

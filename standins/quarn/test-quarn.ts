@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DescService } from "@bufbuild/protobuf";
 import { type Client, createClient, createRouterTransport } from "@connectrpc/connect";
-import { onTestFinished } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { routes } from "./calls";
 import type { Seed } from "./part";
 import { PARTS } from "./parts";
@@ -12,7 +12,9 @@ import { isSown, sow } from "./seeds";
 
 export function testFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "quarn-test-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 9 }));
+  // A picture that was still being written may come late.
+  const remove = () => rmSync(folder, { recursive: true, force: true });
+  onTestFinished(() => vi.waitFor(remove, 5000));
   return folder;
 }
 
