@@ -45,6 +45,11 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
   await button("Pause").waitFor();
   expect(await app.window.getByText("The printer did not take that").count()).toBe(0);
 
+  await button("See the plate large").click();
+  await button("Open the bed").click();
+  await app.window.getByRole("dialog").waitFor({ state: "detached" });
+  await app.desktop({ do: "menu", item: "View/Back" });
+
   await button("Stop").click();
   const question = app.window.getByRole("dialog", { name: "Stop the print on Alder?" });
   await question.getByRole("button", { name: "Stop", exact: true }).click();
@@ -81,9 +86,15 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
     expect.objectContaining({ broken: true, note: "The fan is loud" }),
   ]);
   await says("The fan is loud");
+  // A late answer leaves the sheet that was opened since.
+  const mending = app.window.getByRole("dialog");
+  await app.simulation({ next: { method: "PrinterService.SetBroken", delayMs: 600 } });
   await button("Mark mended").click();
-  await app.window.getByRole("dialog").getByRole("button", { name: "Mark mended" }).click();
+  await mending.getByRole("button", { name: "Mark mended" }).click();
+  await mending.getByRole("button", { name: "Cancel" }).click();
+  await button("Mark mended").click();
   await button("Mark broken…").waitFor();
+  await mending.getByRole("button", { name: "Cancel" }).click();
 
   await button("Remove printer…").click();
   await button("Remove the printer").click();
