@@ -119,9 +119,8 @@ export function decodeConfig(record: Config): Config {
 /** Whether the system really keeps secrets: without a keyring, Linux only hides them from a glance. */
 export function canSeal(): boolean {
   if (!safeStorage.isEncryptionAvailable()) return false;
-  return (
-    surroundings.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text"
-  );
+  if (surroundings.platform !== "linux") return true;
+  return !["basic_text", "unknown"].includes(safeStorage.getSelectedStorageBackend());
 }
 
 /** Takes up changes that someone else makes to the file. */

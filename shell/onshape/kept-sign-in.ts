@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
 import { safeStorage } from "electron";
+import { canSeal } from "../config";
 import { inTurn, jsonText, PRIVATE, readJson, replaceNow } from "../files";
 import { Hearers } from "../hearers";
 import { userFile } from "../installation";
-import { surroundings } from "../surroundings";
 
 /**
  * What the person last signed in to Onshape with. The password is only ever written as the system's
@@ -21,13 +21,6 @@ const file = () => userFile("onshape-signin.json");
 
 const changes = new Hearers();
 export const onKeptChange = (hear: () => void) => changes.add(hear);
-
-/** On Linux there may only be a stand-in for the store, whose key everybody knows. */
-function canSeal(): boolean {
-  if (!safeStorage.isEncryptionAvailable()) return false;
-  if (surroundings.platform !== "linux") return true;
-  return !["basic_text", "unknown"].includes(safeStorage.getSelectedStorageBackend());
-}
 
 function sealed(password: string): string | undefined {
   try {

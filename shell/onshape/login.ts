@@ -132,9 +132,9 @@ async function mend(signal: AbortSignal): Promise<AgainOutcome> {
     unproven = false;
     return "failed";
   }
-  const before =
-    failures && ` (after ${failures} failed attempt${failures > 1 ? "s" : ""} to sign in again)`;
-  logLogin(`the login ended: Onshape says nobody is signed in${before || ""}`);
+  const attempts = `${failures} failed attempt${failures > 1 ? "s" : ""}`;
+  const before = failures > 0 ? ` (after ${attempts} to sign in again)` : "";
+  logLogin(`the login ended: Onshape says nobody is signed in${before}`);
   const outcome = await signInAgain(signal);
   unproven = outcome === "signed-in";
   return outcome;

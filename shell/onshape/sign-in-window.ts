@@ -43,9 +43,11 @@ export async function openSignIn(): Promise<void> {
     openExternal(url);
     return { action: "deny" };
   });
-  webContents.on("will-navigate", (event) => {
+  const guard = (event: { url: string; preventDefault(): void }) => {
     if (!event.url.startsWith("https://")) event.preventDefault();
-  });
+  };
+  webContents.on("will-navigate", guard);
+  webContents.on("will-redirect", guard);
   webContents.on("did-navigate", (_event, url) => void arrived(window, url));
   webContents.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (isMainFrame) void arrived(window, url);
@@ -62,14 +64,20 @@ async function arrived(window: BrowserWindow, address: string) {
   await onshapeSession().cookies.flushStore();
 }
 
+const UNREACHABLE = `<!doctype html><meta name="color-scheme" content="light dark">
+<body style="font: 15px/1.5 system-ui; margin: 40% 3rem; text-align: center">
+Onshape cannot be reached. Close this window, and try again once this computer is online.`;
+
 async function load(window: BrowserWindow) {
   const kept = await savedSignIn();
   try {
     await window.loadURL(signInPage(kept?.email));
   } catch (error) {
-    // A page that sends itself on has only left. One that never came would stay empty at every try.
-    const left = (error as { code?: string }).code === "ERR_ABORTED";
-    if (!left && !window.isDestroyed()) window.destroy();
+    // A page that sends itself on has only left. One that never came would never show its window.
+    if ((error as { code?: string }).code !== "ERR_ABORTED" && !window.isDestroyed()) {
+      await window.loadURL(`data:text/html,${encodeURIComponent(UNREACHABLE)}`).catch(() => {});
+      return;
+    }
   }
   if (kept?.password && !window.isDestroyed()) await fill(window.webContents, kept.password);
 }

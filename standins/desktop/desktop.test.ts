@@ -404,6 +404,7 @@ test("nothing outside this computer is called", async () => {
   const failures = await app.run(async ({ net, session, BrowserWindow }) => {
     const address = "https://outside.invalid/";
     const why = ({ message }: Error) => message;
+    const cause = ({ cause }: Error) => (cause as { code: string }).code;
     const window = new BrowserWindow({ show: false });
     const tries = [
       net.fetch(address),
@@ -411,7 +412,11 @@ test("nothing outside this computer is called", async () => {
       session.fromPartition("apart").fetch(address),
       window.loadURL(address),
     ];
-    const said = await Promise.all(tries.map((one) => (one as Promise<unknown>).catch(why)));
+    const said = await Promise.all([
+      ...tries.map((one) => (one as Promise<unknown>).catch(why)),
+      fetch(address).catch(cause),
+      fetch("http://192.0.2.1/").catch(cause),
+    ]);
     window.destroy();
     return said;
   });
@@ -419,6 +424,8 @@ test("nothing outside this computer is called", async () => {
   expect(failures).toEqual([
     ...Array(3).fill("net::ERR_INTERNET_DISCONNECTED"),
     expect.stringMatching(/^ERR_(EMPTY_RESPONSE|TUNNEL_CONNECTION_FAILED)/),
+    "ENETUNREACH",
+    "ENETUNREACH",
   ]);
 });
 
