@@ -63,13 +63,19 @@ test("an order parted by a marker", () => {
 });
 
 test("a drop reports the move", () => {
+  // As the page has them: worked out again only when what they were made of changes.
+  const [a, b, c] = ["a", "b", "c"].map((id) => {
+    const style = $derived(reorder.style(id));
+    return () => style;
+  }) as [() => string, () => string, () => string];
   pointer("a", "pointerdown", 70);
+  expect([b(), c()]).toEqual([undefined, undefined]);
   pointer("a", "pointermove", 95);
-  expect(reorder.style("a")).toContain("translateY(25px)");
-  expect(reorder.style("b")).toContain("translateY(-20px)");
-  expect(reorder.style("c")).toBeUndefined();
+  expect(a()).toContain("translateY(25px)");
+  expect(b()).toContain("translateY(-20px)");
+  expect(c()).toBeUndefined();
   pointer("a", "pointermove", 70);
-  expect(reorder.style("b")).toContain("translateY(0px)");
+  expect(b()).toContain("translateY(0px)");
   pointer("a", "pointermove", 95);
   pointer("a", "pointerup");
   expect(onmove).toHaveBeenCalledExactlyOnceWith("a", "c", ["b", "a", "c", "d"]);

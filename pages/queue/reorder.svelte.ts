@@ -84,10 +84,12 @@ export class Reorder {
   style(id: string): string | undefined {
     if (this.dragging === undefined) return undefined;
     if (id === this.dragging) return `transform: translateY(${this.dy}px); z-index: 2`;
+    // Read before anything else, so that an item is asked again when its turn to make way comes.
+    const { to } = this;
     const index = this.#indexes.get(id) ?? -1;
     // Most items of a long list never make way, and cost nothing as they are.
     if (index < this.#lowest || index > this.#highest) return undefined;
-    const shift = room(index, this.#from, this.to, this.#height);
+    const shift = room(index, this.#from, to, this.#height);
     return `transform: translateY(${shift}px); transition: transform 150ms ease`;
   }
 
