@@ -25,54 +25,67 @@ function emptyApplication(root: string) {
   writeFileSync(join(root, "build/pages/index.html"), "<!doctype html>quarn");
 }
 
-/** From the start of the program until its window has drawn something, in ms. */
-async function firstPicture(root: string, data: string): Promise<number> {
+/** From the start of the program until its window has drawn the first of its kind, in ms. */
+async function firstDrawn(kind: "words" | "picture", root: string, data: string): Promise<number> {
   const started = Date.now();
   const program = spawn(
     process.execPath,
     [join(root, "build/desktop/main.cjs"), "--drive", "--data", data],
-    { stdio: ["ignore", "pipe", "ignore"] },
+    {
+      stdio: ["ignore", "pipe", "ignore"],
+      env: { ...process.env, QUARN_SIMULATION_SEED: "demo" },
+    },
   );
   try {
-    return (await drawnAt(program)) - started;
+    return (await drawnAt(program, kind)) - started;
   } finally {
     program.kill("SIGTERM");
     await once(program, "exit");
   }
 }
 
-async function drawnAt(program: ChildProcess): Promise<number> {
+async function drawnAt(program: ChildProcess, kind: "words" | "picture"): Promise<number> {
   const lines = createInterface({ input: program.stdout as NodeJS.ReadableStream });
   const [line] = (await once(lines, "line")) as [string];
   const browser = await chromium.connectOverCDP(JSON.parse(line).browser);
   const pages = browser.contexts().flatMap((context) => context.pages());
   const window = pages.find((page) => page.url().endsWith("#window"));
   if (!window) throw new Error("There is no main window.");
-  const drawn = await window.evaluate(async () => {
-    const painted = () => performance.getEntriesByName("first-contentful-paint")[0];
-    while (!painted()) await new Promise((done) => setTimeout(done, 10));
-    return performance.timeOrigin + (painted()?.startTime ?? 0);
-  });
+  const drawn = await window.evaluate(
+    (kind) =>
+      new Promise<number>((done) => {
+        // Each paint that is larger than those before; only a picture's has an address.
+        new PerformanceObserver((list) => {
+          const paints = list.getEntries() as (PerformanceEntry & { url: string })[];
+          const first = paints.find(({ url }) => kind === "words" || url);
+          if (first) done(performance.timeOrigin + first.startTime);
+        }).observe({ type: "largest-contentful-paint", buffered: true });
+      }),
+    kind,
+  );
   await browser.close();
   return drawn;
 }
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 
-/** Starting quarn on a new computer, against starting an empty window. */
+/** Starting quarn until it shows a printer, against starting an empty window. */
 export default async function measure(): Promise<string[]> {
   const folder = mkdtempSync(resolve("build/bench/start-"));
   try {
     const empty = join(folder, "empty");
     emptyApplication(empty);
+    const data = join(folder, "quarn-data");
+    mkdirSync(data);
+    writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600 });
     const times: { quarn: number[]; empty: number[] } = { quarn: [], empty: [] };
     for (let round = 0; round < ROUNDS; round++) {
-      times.empty.push(await firstPicture(empty, join(folder, "empty-data")));
-      times.quarn.push(await firstPicture(".", join(folder, "quarn-data")));
+      times.empty.push(await firstDrawn("words", empty, join(folder, "empty-data")));
+      times.quarn.push(await firstDrawn("picture", ".", data));
     }
     const [quarn, window] = [median(times.quarn), median(times.empty)];
     return [
-      `start to first picture: ${(quarn / window).toFixed(2)} × an empty window (at most 1.5; ${quarn.toFixed(0)} ms)`,
+      `start to first picture of a printer: ${(quarn / window).toFixed(2)} × an empty window (at most 1.5; ${quarn.toFixed(0)} ms)`,
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

@@ -7,20 +7,21 @@ import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { APP_ID } from "./installation";
 import { filesIn, linkIn } from "./launch";
+import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
 import { followed, startServices } from "./mode";
 import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
-import { broadcast, leave } from "./pages";
+import { broadcast, isLeaving, leave } from "./pages";
 import { makePanel } from "./panel";
 import { quiet, restarted } from "./quiet";
 import { register } from "./registration";
 import { stopAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
 import { stopHost } from "./server/host";
-import { surroundings } from "./surroundings";
+import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
 import { startUpdates } from "./updates";
 
@@ -36,6 +37,9 @@ const launch: Launch = { args: process.argv.slice(1), folder: process.cwd() };
 const DATA = "--user-data-dir=";
 const data = launch.args.find((argument) => argument.startsWith(DATA))?.slice(DATA.length);
 if (data) app.setPath("userData", data);
+
+/** The panel draws the same document: loading beside the window, it would hold up what people wait for. */
+const PANEL_AFTER_MS = 1000;
 
 registerScheme();
 // With the usual sixteen, the seventeenth 3D view would blank the oldest.
@@ -97,7 +101,6 @@ async function start() {
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
   await attempt("tray", makeTray);
-  makePanel();
   void linkCommand();
   startExtension();
   startUpdates(quiet, (state) => broadcast("updatesChanged", state));
@@ -105,6 +108,8 @@ async function start() {
   await attempt("onshape", startOnshape);
   await attempt("services", startServices);
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
+  await windowLoaded();
+  clock.setTimeout(() => isLeaving() || makePanel(), PANEL_AFTER_MS);
 }
 
 /** Runs a part of the start that the application can do without. */
