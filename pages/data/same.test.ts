@@ -33,6 +33,7 @@ test("what did not change stays the very object it was", () => {
   expect(kept[2]).not.toBe(was[1]);
   expect(kept[2]?.items).toBe(was[1]?.items);
   expect(kept[3]).toBe(was[2]);
+  expect(keep(was, kept)[2]).toBe(kept[2]);
 });
 
 test("a kept value equals the new one whatever its shape", () => {

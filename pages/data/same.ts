@@ -68,13 +68,16 @@ function keptRecord(was: Fields, now: Fields): Fields {
   if (!keys.every((key) => Object.hasOwn(was, key))) return now;
   // Made only once a field turns out to differ.
   let record: Fields | undefined;
+  let asIs = true;
   for (const key of keys) {
     const result = kept(was[key], now[key]);
+    asIs &&= Object.is(result, now[key]);
     if (!record && Object.is(result, was[key])) continue;
     record ??= { ...was };
     record[key] = result;
   }
-  return record ?? was;
+  // A record that was kept before stays itself: others may know it by its identity.
+  return record && asIs ? now : (record ?? was);
 }
 
 function isObject(value: unknown): value is Fields {
