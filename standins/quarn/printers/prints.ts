@@ -57,7 +57,9 @@ function atWork(run: Run, now: number, speed: number): Run {
 /** The run as far as its printer is said to be. */
 export function asShown(run: Run, { status, current }: Printer): Run {
   const paused = status === PrinterStatus.PAUSED;
-  const same = !current || current.percent === currentOf(run, current).percent;
+  // While a print is sent, the printer still tells of the one before.
+  const sending = stageOf(run) === "sending";
+  const same = !current || sending || current.percent === currentOf(run, current).percent;
   const done = SENDING + PREPARING + (run.seconds * (current?.percent ?? 0)) / 100;
   return { ...run, paused, done: same ? run.done : done };
 }
