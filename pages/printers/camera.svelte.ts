@@ -13,6 +13,15 @@ export class Camera {
   live = $state(false);
   /** How many requests brought nothing. */
   tries = $state(0);
+  /** The view is in sight. What comes while it is not is kept, and drawn once it is. */
+  inSight = $state(true);
+
+  #drawn = "";
+  /** The address of the picture to draw. */
+  drawn = $derived.by(() => {
+    if (this.inSight) this.#drawn = this.src;
+    return this.#drawn;
+  });
 
   /**
    * Shows the printer's last frame and, while it is online, one new frame after the other, `every`
@@ -45,7 +54,7 @@ export class Camera {
     const bytes = await frame(cameraUrl(printerId, tick), signal);
     const url = bytes && URL.createObjectURL(bytes);
     // Decoded beforehand, a frame takes the place of the last one without a blink.
-    if (url) await Promise.race([decode(url), aborted(signal)]);
+    if (url && this.inSight) await Promise.race([decode(url), aborted(signal)]);
     clearTimeout(timer);
     // Whatever still waits for this request's end would stay as long as the view.
     late.abort();

@@ -101,6 +101,19 @@ test("a view goes from the kept frame to the camera's own, and ends with its las
   expect([camera.src, camera.live, asked.length]).toEqual([src, false, 5]);
 });
 
+test("what comes out of sight is kept, and drawn once it is in sight", async () => {
+  const camera = new Camera();
+  const end = camera.follow(id, true, () => 1000);
+  await wait();
+  const first = camera.drawn;
+  camera.inSight = false;
+  await wait(2000);
+  expect(camera.drawn).toBe(first);
+  camera.inSight = true;
+  expect([camera.drawn, lastFrame(id)?.url]).toEqual([[...alive][0], [...alive][0]]);
+  end();
+});
+
 test("a camera that refuses, fails or never answers is asked again", async () => {
   const camera = new Camera();
   answer = async () => new Response(null, { status: 404 });
