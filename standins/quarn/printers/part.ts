@@ -15,6 +15,8 @@ import { trayName, trayWith, withTray } from "./trays";
 
 const TICK_MS = 500;
 const HOUR = 3_600_000;
+/** How often a printer says again what its trays hold: what it said long ago no longer counts. */
+const TRAYS_MS = 5 * 60_000;
 
 /** The extruder would grind the filament of a colder nozzle. */
 const LEAST_NOZZLE = 170;
@@ -72,6 +74,15 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   // A printer that refuses the access code takes no commands either.
   if ([accessCode, lanOnly, developerMode].some((told) => told !== undefined))
     checkControl(quarn, id);
+}
+
+function confirmTrays(quarn: Quarn): void {
+  const confirmedAt = BigInt(quarn.clock.now());
+  for (const printer of quarn.printers.list()) {
+    if (!printer.online) continue;
+    const trays = printer.trays.map((tray) => ({ ...tray, confirmedAt }));
+    quarn.printers.put({ ...printer, trays });
+  }
 }
 
 export const printers: Part = {
@@ -259,6 +270,8 @@ export const printers: Part = {
     quarn.every(TICK_MS, () => {
       for (const machine of quarn.machines.list()) follow(quarn, machine);
     });
+    confirmTrays(quarn);
+    quarn.every(TRAYS_MS, () => confirmTrays(quarn));
     quarn.every(HOUR, () => {
       for (const { id, online, temperatures, wifiDbm } of quarn.printers.list()) {
         const { nozzle = 0, bed = 0 } = temperatures ?? {};
