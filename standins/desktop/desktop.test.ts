@@ -152,6 +152,23 @@ test("what crosses the bridge is cloned, and failures are worded as Electron wor
   await expect(failure("echo", true)).rejects.toThrow("could not be cloned");
 });
 
+test("a page hears what the shell sends until it no longer listens", async () => {
+  const { page, run } = app;
+  await page.evaluate(() => {
+    const heard: unknown[] = [];
+    const leave = fixture.on("news", (...news) => {
+      heard.push(...news);
+      if (heard.length === 2) leave();
+    });
+    Object.assign(window, { heard });
+  });
+  await run(({ window }) => {
+    for (const news of ["first", "second", "third"]) window.webContents.send("news", news);
+  });
+  const heard = () => page.evaluate(() => Reflect.get(window, "heard"));
+  await soon(async () => expect(await heard()).toEqual(["first", "second"]));
+});
+
 test("a page reads and sends through its scheme while many calls are held, and may give up", async () => {
   const { page, run } = app;
   const answers = await page.evaluate(async () => {

@@ -14,7 +14,18 @@ export function runPreload(
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Listener[]>();
   let last = 0;
-  const ipcRenderer = {
+  const strict = <T extends object>(name: string, target: T): T =>
+    new Proxy(target, {
+      get(object, key) {
+        if (typeof key === "symbol" || key === "__esModule" || key in object) {
+          return Reflect.get(object, key);
+        }
+        throw new Error(
+          `The desktop stand-in does not support ${name}.${key} in a preload script.`,
+        );
+      },
+    });
+  const ipcRenderer = strict("ipcRenderer", {
     invoke(channel: string, ...args: unknown[]) {
       return new Promise((resolve, reject) => {
         const message = { kind: "invoke", id: ++last, channel, args: encode(args) } as const;
@@ -26,16 +37,14 @@ export function runPreload(
       tell({ kind: "send", channel, args: encode(args) }),
     on(channel: string, listener: Listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
-      return ipcRenderer;
     },
-    removeListener(channel: string, listener: Listener) {
+    off(channel: string, listener: Listener) {
       const left = [...(listeners.get(channel) ?? [])];
       const at = left.lastIndexOf(listener);
       if (at >= 0) left.splice(at, 1);
       listeners.set(channel, left);
-      return ipcRenderer;
     },
-  };
+  });
   take("answer", ({ id, value, error }) => {
     const call = waiting.get(id);
     waiting.delete(id);
@@ -66,24 +75,16 @@ export function runPreload(
       Object.fromEntries(Object.entries(value).map(([key, member]) => [key, cross(member)])),
     );
   };
-  const contextBridge = {
+  const contextBridge = strict("contextBridge", {
     exposeInMainWorld(key: string, api: unknown) {
       if (key in window) {
         throw new Error("Cannot bind an API on top of an existing property on the window object");
       }
       Object.defineProperty(window, key, { value: cross(api), enumerable: true });
     },
-  };
-
-  const given = { ipcRenderer, contextBridge, webUtils: { getPathForFile: pathOf } };
-  const electron = new Proxy(given, {
-    get(target, key) {
-      if (typeof key === "symbol" || key === "__esModule" || key in target) {
-        return Reflect.get(target, key);
-      }
-      throw new Error(`The desktop stand-in does not support ${key} in a preload script.`);
-    },
   });
+  const webUtils = strict("webUtils", { getPathForFile: pathOf });
+  const electron = strict("electron", { ipcRenderer, contextBridge, webUtils });
   const require = (name: string) => {
     if (name === "electron") return electron;
     throw new Error(`module not found: ${name}`);
