@@ -201,17 +201,17 @@ test("what cannot be done is refused with a code and a sentence", async () => {
     [
       () => printers.addPrinter({ serial: "01P00X000000000", ...code }),
       Code.FailedPrecondition,
-      /no agent has heard/,
+      /No agent has heard/,
     ],
     [
       () => printers.addPrinter({ serial: BIRCH, host: "192.168.1.41", ...code }),
       Code.FailedPrecondition,
-      /the printer at 192.168.1.41 is not /,
+      /The printer at 192.168.1.41 is not /,
     ],
     [
       () => printers.addPrinter({ serial: BIRCH, host: "192.168.1.9", ...code }),
       Code.FailedPrecondition,
-      /no answer from/,
+      /No answer from/,
     ],
     [
       () => printers.addPrinter({ serial: BIRCH, host: "203.0.113.9", ...code }),
@@ -275,6 +275,6 @@ test("a kit's preset makes a kind of plate changer, from a file or an archive", 
   expect(birch?.plateChanger).toMatchObject({ name: kind?.name, ready: true });
   await printers.importChangerKind({ fileName: "other.json", data: strToU8("{}") }).then(
     () => expect.unreachable(),
-    (error: ConnectError) => expect(error.rawMessage).toBe("that file holds no printer preset"),
+    (error: ConnectError) => expect(error.rawMessage).toBe("That file holds no printer preset"),
   );
 });

@@ -31,7 +31,7 @@ interface Fault {
 function codeOf(name = "failed_precondition"): Code {
   const letters = (text: string) => text.replaceAll("_", "").toLowerCase();
   const code = Object.entries(Code).find(([key]) => letters(key) === letters(name));
-  if (typeof code?.[1] !== "number") throw invalid(`there is no code "${name}"`);
+  if (typeof code?.[1] !== "number") throw invalid(`There is no code "${name}"`);
   return code[1];
 }
 
@@ -42,7 +42,7 @@ export class Faults {
   add(fault: Fault): undefined {
     const { method = "" } = fault;
     if (!/^(blobs|camera)$/.test(method) && !methodNamed(method))
-      throw invalid(`there is no method "${method}"`);
+      throw invalid(`There is no method "${method}"`);
     if (fault.refuse) codeOf(fault.refuse.code);
     this.#waiting.push({ times: 1, ...fault });
   }
@@ -128,7 +128,7 @@ export function simulationOf(
       return undefined;
     },
     seed: async (seed: unknown) => {
-      if (!isSeed(seed)) throw invalid(`there is no seed "${seed}"`);
+      if (!isSeed(seed)) throw invalid(`There is no seed "${seed}"`);
       await sow(quarn, seed);
       return {};
     },

@@ -74,10 +74,10 @@ class Sets {
   save(states: readonly SetState[], said: Said): Bed[] {
     const groups = new Set(states.map(({ groupId }) => groupId));
     const sent = states.flatMap(({ beds }) => beds);
-    if (groups.size < states.length) throw invalid("a set was sent twice");
-    if (new Set(sent.map(({ id }) => id)).size < sent.length) throw invalid("a bed was sent twice");
+    if (groups.size < states.length) throw invalid("A set was sent twice");
+    if (new Set(sent.map(({ id }) => id)).size < sent.length) throw invalid("A bed was sent twice");
     if (groups.has("") || sent.some(({ id }) => !id))
-      throw invalid("something was sent without id");
+      throw invalid("Something was sent without id");
     for (const { groupId, version } of states) this.#checkVersion(groupId, version);
     const settled = uidsOf(this.#quarn).settle(sent, ({ groupId }) => !groups.has(groupId));
     return this.#quarn.change(() =>

@@ -21,7 +21,7 @@ const READ_MS = 700;
 const EXPORT_MS = 2500;
 
 export async function bytesOf(quarn: Quarn, file: FileRef | undefined): Promise<Buffer> {
-  if (!file) throw invalid("no file was named");
+  if (!file) throw invalid("No file was named");
   if (!quarn.blobs.has(file.sha256))
     throw refusal(`${file.name} did not reach quarn: send it again`);
   return quarn.blobs.read(file.sha256);
@@ -41,7 +41,7 @@ export function bring(quarn: Quarn, part: NewPart): Promise<BroughtPart> {
   if (source.case === "file") return bringFile(quarn, source.value);
   if (source.case === "onshape") return bringOnshape(quarn, source.value);
   if (source.case === "entryId") return bringEntry(quarn, source.value, part.revisionId);
-  throw invalid("no part was named");
+  throw invalid("No part was named");
 }
 
 async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {

@@ -68,11 +68,11 @@ export class Access {
     const open = this.#code;
     if (!open || open.expiresAt < Date.now() || open.tries >= TRIES) {
       this.#code = undefined;
-      throw refusal("there is no open code: make a new one", Code.PermissionDenied);
+      throw refusal("There is no open code: make a new one", Code.PermissionDenied);
     }
     if (open.code !== code) {
       open.tries++;
-      throw refusal("that is not the code", Code.PermissionDenied);
+      throw refusal("That is not the code", Code.PermissionDenied);
     }
     this.#code = undefined;
     const token = newToken();

@@ -24,13 +24,13 @@ const isFar = (host: string) =>
 function reached(quarn: Quarn, serial: string, host: string, code: string): Machine {
   const machine = quarn.machines.get(serial);
   const known = quarn.printers.has(serial);
-  if (!host && !known && !machine?.heard) throw refusal(`no agent has heard ${serial}`);
+  if (!host && !known && !machine?.heard) throw refusal(`No agent has heard ${serial}`);
   const at = host || machine?.host || "";
-  if (isFar(at)) throw refusal(`there is no agent that can add a printer at ${at}`);
+  if (isFar(at)) throw refusal(`There is no agent that can add a printer at ${at}`);
   const there = quarn.machines.list().find((one) => one.on && one.host === at);
-  if (!there) throw refusal(`no answer from ${at}`);
-  if (there.id !== serial) throw refusal(`the printer at ${at} is not ${serial}`);
-  if (there.accessCode !== code) throw refusal(`the printer at ${at} refused the access code`);
+  if (!there) throw refusal(`No answer from ${at}`);
+  if (there.id !== serial) throw refusal(`The printer at ${at} is not ${serial}`);
+  if (there.accessCode !== code) throw refusal(`The printer at ${at} refused the access code`);
   return there;
 }
 
@@ -80,8 +80,8 @@ export async function add(
   const serial = asked.serial.trim().toUpperCase();
   const host = asked.host.trim();
   const code = asked.accessCode.trim();
-  if (!/^[0-9A-Z]{8,20}$/.test(serial)) throw invalid("that is not a serial number");
-  if (!/^[0-9A-Za-z]{8}$/.test(code)) throw invalid("an access code is eight letters or digits");
+  if (!/^[0-9A-Z]{8,20}$/.test(serial)) throw invalid("That is not a serial number");
+  if (!/^[0-9A-Za-z]{8}$/.test(code)) throw invalid("An access code is eight letters or digits");
   await quarn.clock.takes(1000 + Math.random() * 2000);
   return quarn.change(() => {
     const machine = { ...reached(quarn, serial, host, code), knownCode: code };

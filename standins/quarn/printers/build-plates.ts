@@ -34,7 +34,7 @@ export function createPlate(
     secondSide,
   }: Pick<BuildPlate, "type" | "name" | "firstSide" | "secondSide">,
 ): BuildPlate {
-  if (!type) throw invalid("a build plate has a type");
+  if (!type) throw invalid("A build plate has a type");
   const id = randomBytes(6).toString("hex");
   return quarn.buildPlates.put(create(BuildPlateSchema, { id, type, name, firstSide, secondSide }));
 }

@@ -99,7 +99,7 @@ export function loadPlates(quarn: Quarn, printerId: string, plates: number, by: 
   const { plateChanger } = printer;
   if (plateChanger?.sort !== ChangerSort.STACK)
     throw refusal(`${printer.name} has no stack of plates`);
-  if (plates < 0 || plates > 200) throw invalid("a stack holds up to 200 plates");
+  if (plates < 0 || plates > 200) throw invalid("A stack holds up to 200 plates");
   const loaded = { platesLoaded: plates, platesLeft: plates, askedToLoad: false };
   quarn.printers.put({ ...printer, plateChanger: { ...plateChanger, ...loaded } });
   note(quarn, { printerId, kind: "plate", text: `${plates} fresh plates in its stack`, by });
@@ -172,12 +172,12 @@ export function importKinds(
   data: Uint8Array,
   kindId: string,
 ): ChangerKind[] {
-  if (data.length > LARGEST_PRESET) throw invalid("that file is too large for a preset");
+  if (data.length > LARGEST_PRESET) throw invalid("That file is too large for a preset");
   const presets = [...presetFiles(fileName, data)].flatMap(
     ([name, bytes]) => presetIn(name, bytes) ?? [],
   );
   const [first] = presets;
-  if (!first) throw invalid("that file holds no printer preset");
+  if (!first) throw invalid("That file holds no printer preset");
   if (kindId) {
     const kind = found(quarn.changerKinds.get(kindId), "the kind of plate changer");
     return [putKind(quarn, { ...kind, settings: first.settings, source: fileName })];

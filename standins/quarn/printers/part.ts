@@ -116,7 +116,7 @@ export const printers: Part = {
 
       renamePrinter: ({ printerId, name }, context) => {
         const printer = found(quarn.printers.get(printerId), "the printer");
-        if (!name.trim()) throw invalid("a printer has a name");
+        if (!name.trim()) throw invalid("A printer has a name");
         if (printer.name === name.trim()) return {};
         quarn.printers.put({ ...printer, name: name.trim() });
         const by = callerOf(quarn, context);
@@ -138,7 +138,7 @@ export const printers: Part = {
         const printer = found(quarn.printers.get(printerId), "the printer");
         const by = callerOf(quarn, context);
         const text = words.trim();
-        if (broken && !text) throw invalid("say what is wrong with it");
+        if (broken && !text) throw invalid("Say what is wrong with it");
         const at = BigInt(quarn.clock.now());
         const mark = { $typeName: "quarn.v1.Broken" as const, note: text, by, at };
         quarn.printers.put({ ...printer, broken: broken ? mark : undefined });
@@ -186,7 +186,7 @@ export const printers: Part = {
       jog: async ({ printerId, axis, millimeters }, context) => {
         const { homed, temperatures } = movable(quarn, printerId);
         const nozzle = temperatures?.nozzle ?? 0;
-        if (!AXES[axis] || !Number.isFinite(millimeters)) throw invalid("say what to move");
+        if (!AXES[axis] || !Number.isFinite(millimeters)) throw invalid("Say what to move");
         if (axis !== Axis.E && !homed) throw refusal("Home it first");
         if (axis === Axis.E && nozzle < LEAST_NOZZLE)
           throw refusal(
@@ -211,7 +211,7 @@ export const printers: Part = {
 
       setTray: async ({ printerId, tray, filamentId, color }, context) => {
         commanded(quarn, printerId);
-        if (!/^#[0-9a-f]{6}$/i.test(color)) throw invalid("that is not a colour");
+        if (!/^#[0-9a-f]{6}$/i.test(color)) throw invalid("That is not a colour");
         // The printer takes it, and says so itself a moment later.
         await quarn.clock.takes(800);
         quarn.change(() => {
@@ -249,7 +249,7 @@ export const printers: Part = {
       updateChangerKind: ({ kind }) => {
         const { name = "", sort, id = "" } = kind ?? {};
         const known = found(quarn.changerKinds.get(id), "the kind of plate changer");
-        if (!name.trim() || !sort) throw invalid("a kind of plate changer has a name and a sort");
+        if (!name.trim() || !sort) throw invalid("A kind of plate changer has a name and a sort");
         putKind(quarn, { ...known, name: name.trim(), sort });
         return {};
       },
@@ -283,7 +283,7 @@ export const printers: Part = {
 
   controls: (quarn) => ({
     speed: (speed: number) => {
-      if (!(speed > 0)) throw invalid("a speed is more than 0");
+      if (!(speed > 0)) throw invalid("A speed is more than 0");
       setSpeed(quarn, speed);
       return undefined;
     },

@@ -304,9 +304,9 @@ export function control(quarn: Quarn, id: string, action: PrintAction, by: strin
   const { printer, machine } = commanded(quarn, id);
   const { run } = machine;
   if (!run) throw refusal(`${printer.name} has no print on it`);
-  if (action === PrintAction.PAUSE && run.paused) throw refusal("the print is paused already");
-  if (action === PrintAction.RESUME && !run.paused) throw refusal("the print is not paused");
-  if (!DONE[action]) throw refusal("say what to do with the print");
+  if (action === PrintAction.PAUSE && run.paused) throw refusal("The print is paused already");
+  if (action === PrintAction.RESUME && !run.paused) throw refusal("The print is not paused");
+  if (!DONE[action]) throw refusal("Say what to do with the print");
   quarn.change(() => {
     note(quarn, { printerId: id, kind: "command", text: DONE[action], by, jobId: run.jobId });
     const now = atWork(run, quarn.clock.now(), quarn.clock.speed);

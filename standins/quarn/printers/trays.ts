@@ -17,7 +17,7 @@ export function trayWith(
   more: Partial<Pick<Tray, "source" | "remainingPercent" | "active" | "confirmedAt">> = {},
 ): Tray {
   const line = FILAMENTS.find(({ id }) => id === filamentId);
-  if (!line) throw invalid("the slicer does not know that filament");
+  if (!line) throw invalid("The slicer does not know that filament");
   const hex = color.toUpperCase();
   const [colorName = "", , colorCode = ""] = line.colors.find((one) => one[1] === hex) ?? [];
   return create(TraySchema, {

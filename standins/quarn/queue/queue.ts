@@ -42,8 +42,8 @@ export function enqueue(
     front,
   }: { bedIds: string[]; count: number; later: boolean; front: boolean },
 ): Job[] {
-  if (!bedIds.length) throw invalid("say which beds to print");
-  if (count < 0 || count > 100) throw invalid("a bed can be queued up to 100 times at once");
+  if (!bedIds.length) throw invalid("Say which beds to print");
+  if (count < 0 || count > 100) throw invalid("A bed can be queued up to 100 times at once");
   const beds = bedIds.flatMap((id) => Array(count || 1).fill(printable(quarn, id)) as Bed[]);
   return quarn.change(() => {
     const jobs = beds.map((bed) => newJob(quarn, bed, later));
