@@ -43,6 +43,8 @@ test("a new computer is welcomed, and its window goes where it is sent, and back
 
   await window.getByRole("option", { name: "Queue" }).click();
   await heading("Queue").waitFor();
+  await window.getByRole("button", { name: "Set up quarn" }).click();
+  await window.getByRole("button", { name: "Not now" }).click();
   await app.desktop({ do: "menu", item: "View/History" });
   await heading("History").waitFor();
   await app.desktop({ do: "menu", item: "View/Back" });
