@@ -5,6 +5,7 @@ import type {
   SliceSettings,
   Tray,
 } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { presetName } from "./names";
 
 /** Two colours closer than this, in steps of red, green and blue, count as the same. */
 const NEAR = 64;
@@ -100,12 +101,10 @@ export function holds(table: CatalogColor[] | undefined, tray: Tray): string {
   return [tray.filament || tray.material, trayColorName(table, tray)].filter(Boolean).join(" ");
 }
 
-/** The filament id of a preset, whose name may end in " @" and a printer. */
 export function filamentIdOf(models: CatalogModel[], preset: string): string {
-  const bare = (name: string) => name.replace(/ @.*$/s, "");
-  const wanted = bare(preset);
+  const wanted = presetName(preset);
   for (const { filaments } of models) {
-    const found = filaments.find(({ name, filamentId }) => filamentId && bare(name) === wanted);
+    const found = filaments.find((one) => one.filamentId && presetName(one.name) === wanted);
     if (found) return found.filamentId;
   }
   return "";

@@ -22,6 +22,11 @@ export function stripExt(name: string): string {
   return name.replace(/(\.gcode)?\.(3mf|stl|step|stp|obj|amf|gltf|glb|fbx)$/i, "");
 }
 
+/** A preset's name without " @" and the printer it is made for. */
+export function presetName(preset: string): string {
+  return preset.replace(/ @.*$/s, "");
+}
+
 /** A name as short as a list wants it: up to the first dash or colon that parts it. */
 export function shortName(name: string): string {
   const whole = stripExt(name).trim();

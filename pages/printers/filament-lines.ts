@@ -1,5 +1,6 @@
 import type { Catalog, Printer, Tray } from "../../protocol/gen/quarn/v1/quarn_pb";
 import { filamentColors, sameColor } from "../data/colors";
+import { presetName } from "../data/names";
 import type { Choice } from "../kit/search-choices";
 
 export interface LineColor {
@@ -41,15 +42,12 @@ const stockColors: LineColor[] = filamentColors.map(({ color, label }) => ({
   code: "",
 }));
 
-/** A preset's name without the printer it is made for. */
-const bare = (preset: string) => preset.replace(/ @.*$/s, "");
-
 export function hexOf(color: string | undefined): string {
   return color?.toUpperCase() ?? "";
 }
 
 export function usualPreset(name: string): boolean {
-  return COMMON.some((common) => bare(name) === `Bambu ${common}`);
+  return COMMON.some((common) => presetName(name) === `Bambu ${common}`);
 }
 
 export function materialOf(catalog: Catalog, filamentId: string, name: string): string {
@@ -77,7 +75,13 @@ export function lines(catalog: Catalog | undefined): FilamentLine[] {
     const { filamentId: id, vendor } = preset;
     if (vendor !== "Generic" || !id || bambu.has(id) || generic.has(id)) continue;
     const material = preset.material.toUpperCase();
-    generic.set(id, { id, name: bare(preset.name), material, bambu: false, colors: stockColors });
+    generic.set(id, {
+      id,
+      name: presetName(preset.name),
+      material,
+      bambu: false,
+      colors: stockColors,
+    });
   }
   return [...inOrder(bambu), ...inOrder(generic)];
 }
