@@ -1,3 +1,5 @@
+import { clamp } from "./scale";
+
 // Where floating things stand, from plain numbers: boxes in the window, in pixels from its top left.
 
 export type Box = { left: number; top: number; right: number; bottom: number };
@@ -13,9 +15,6 @@ const REFUSAL_GAP = 8;
 const ARROW_INSET = 14;
 /** The height of a pointer, which a tooltip that follows it must clear. */
 const POINTER_HEIGHT = 18;
-
-/** Where the limits cross, the lower one wins. */
-const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high));
 
 const middle = (from: number, to: number) => (from + to) / 2;
 

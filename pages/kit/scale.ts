@@ -1,6 +1,7 @@
 /** More ticks than this are a grey line, not a scale. */
 const MOST_TICKS = 41;
 
+/** Where the limits cross, the lower one wins. */
 export function clamp(value: number, min: number, max: number): number {
   return Math.max(min, Math.min(value, max));
 }
