@@ -76,16 +76,23 @@ export function dateTime(ms: Time, now?: Time): string {
   return now === undefined ? words : `${words} (${ago(at, now)})`;
 }
 
-export function ago(ms: Time, now: Time): string {
+/** How long ago, to the second while recent; nothing for what is a day past. */
+export function lately(ms: Time, now: Time): string | undefined {
   const s = Math.max(0, Math.round((Number(now) - Number(ms)) / 1000));
   if (s < 5) return "just now";
   if (s < 60) return `${s} s ago`;
   const m = Math.round(s / 60);
   if (m < 60) return `${m} min ago`;
   const h = Math.round(m / 60);
+  return h < 24 ? `${h} h ago` : undefined;
+}
+
+export function ago(ms: Time, now: Time): string {
+  const words = lately(ms, now);
+  if (words) return words;
   const days = daysFrom(ms, now);
-  // Late in the evening, shortly after midnight still rounds to 24 hours of the same day.
-  if (h < 24 || days === 0) return `${h} h ago`;
+  // Late in the evening, shortly after midnight rounds to a whole day and is still today.
+  if (days === 0) return "24 h ago";
   if (days === 1) return "yesterday";
   if (days < 31) return `${days} days ago`;
   if (days < 365) return `${plural(Math.floor(days / 30), "month")} ago`;

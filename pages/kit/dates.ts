@@ -1,6 +1,4 @@
-import { clockTime, daysFrom, monthAndDay, type Time } from "../data/formats";
-
-export { clockTime };
+import { clockTime, daysFrom, lately, monthAndDay, type Time } from "../data/formats";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
@@ -33,15 +31,9 @@ export function period(ms: Time, now: Time): string {
   return day.getFullYear() === today.getFullYear() ? month.format(day) : String(day.getFullYear());
 }
 
-/** How long ago, to the second while recent. */
+/** How long ago; for what is a day past, when. */
 export function age(ms: Time, now: Time): string {
-  const s = Math.max(0, Math.round((Number(now) - Number(ms)) / 1000));
-  if (s < 5) return "just now";
-  if (s < 60) return `${s} s ago`;
-  const m = Math.round(s / 60);
-  if (m < 60) return `${m} min ago`;
-  const h = Math.round(m / 60);
-  return h < 24 ? `${h} h ago` : dateTime(ms);
+  return lately(ms, now) ?? dateTime(ms);
 }
 
 /** How long ago in whole minutes, for words that say how fresh something is. */
