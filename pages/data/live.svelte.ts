@@ -30,6 +30,20 @@ const LONGEST_WAIT_MS = 15_000;
 /** `heardAt` moves in steps, so that what shows its age is not redrawn at every event. */
 const HEARD_STEP_MS = 5000;
 
+/** The counter that moves with each topic. */
+const COUNTERS = {
+  [Topic.JOBS]: "jobs",
+  [Topic.LIBRARY]: "library",
+  [Topic.SLICES]: "slices",
+  [Topic.ONSHAPE]: "onshape",
+  [Topic.NOTIFICATIONS]: "notifications",
+  [Topic.PRINTERS]: "found",
+  [Topic.STORAGE]: "storage",
+  [Topic.CHANGERS]: "changers",
+  [Topic.BUILD_PLATES]: "buildPlates",
+  [Topic.TASKS]: "tasks",
+} as const;
+
 /**
  * The page's picture of the server: what changes is told by one stream, which is opened again
  * whenever it is lost.
@@ -199,16 +213,11 @@ export class Live {
     this.refreshBeds();
     this.refreshCatalog();
     viewControls.load();
-    this.jobs++;
-    this.library++;
-    this.slices++;
     this.bedTicks.tick("");
-    this.onshape++;
-    this.notifications++;
-    this.found++;
-    this.changers++;
-    this.buildPlates++;
-    this.tasks++;
+    for (const counter of Object.values(COUNTERS)) {
+      // Who shows the storage reads it every half minute anyway.
+      if (counter !== "storage") this[counter]++;
+    }
   }
 
   readonly #queueSoon = soon(() => this.refreshQueue());
@@ -216,20 +225,15 @@ export class Live {
   readonly #printersSoon = soon(() => this.refreshPrinters());
 
   #changed({ topic, id }: WatchChange): void {
+    const counter = COUNTERS[topic as keyof typeof COUNTERS];
+    if (counter) this[counter]++;
     switch (topic) {
       case Topic.QUEUE:
         this.#queueSoon();
         this.#runningSoon();
         break;
       case Topic.JOBS:
-        this.jobs++;
         this.#runningSoon();
-        break;
-      case Topic.LIBRARY:
-        this.library++;
-        break;
-      case Topic.SLICES:
-        this.slices++;
         break;
       case Topic.PRESETS:
         this.refreshCatalog();
@@ -238,27 +242,8 @@ export class Live {
         this.bedTicks.tick(id);
         this.#beds.hear(id);
         break;
-      case Topic.ONSHAPE:
-        this.onshape++;
-        break;
       case Topic.PRINTERS:
-        this.found++;
         this.#printersSoon();
-        break;
-      case Topic.NOTIFICATIONS:
-        this.notifications++;
-        break;
-      case Topic.STORAGE:
-        this.storage++;
-        break;
-      case Topic.CHANGERS:
-        this.changers++;
-        break;
-      case Topic.BUILD_PLATES:
-        this.buildPlates++;
-        break;
-      case Topic.TASKS:
-        this.tasks++;
         break;
     }
   }
