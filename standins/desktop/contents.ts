@@ -20,7 +20,6 @@ const EVENTS = [
   "will-redirect",
   "did-navigate",
   "did-navigate-in-page",
-  "dom-ready",
   "destroyed",
   "render-process-gone",
   "page-title-updated",
@@ -52,7 +51,6 @@ export class WebContents extends Emitter {
   readonly mainFrame: Frame;
   readonly session: Session;
   private url = "";
-  private title = "";
   private gone = false;
   /** True while the shell itself has the page go somewhere. */
   private sent = false;
@@ -135,7 +133,6 @@ export class WebContents extends Emitter {
       this.emit("did-start-navigation", this.navigation(url, true), url, true, true);
       this.emit("did-navigate-in-page", {}, url, true);
     });
-    cdp.on("Page.domContentEventFired", () => this.emit("dom-ready", {}));
     cdp.on("Page.loadEventFired", () => this.emit("did-finish-load", {}));
     cdp.on("Fetch.requestPaused", (held) => this.requested(cdp, held));
     await Promise.all([
@@ -193,7 +190,6 @@ export class WebContents extends Emitter {
     } else if (message.kind === "focus") {
       this.onFocus(message.has);
     } else if (message.kind === "title") {
-      this.title = message.title;
       this.emit("page-title-updated", {}, message.title, true);
     } else if (message.kind === "command") {
       this.onCommand(message.command);
@@ -311,6 +307,4 @@ export class WebContents extends Emitter {
   }
 
   getURL = () => this.url;
-  getTitle = () => this.title;
-  isDestroyed = () => this.gone;
 }

@@ -8,6 +8,7 @@ import type * as Electron from "electron";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { rolldown } from "rolldown";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { read } from "./fixture/main";
 import type { Fixture } from "./fixture/preload";
 
 declare const fixture: Fixture;
@@ -19,6 +20,7 @@ const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000 });
 type Shell = typeof Electron & {
   window: Electron.BrowserWindow;
   seen: Record<string, unknown[]>;
+  read: typeof read;
 };
 
 // Inside the checkout, where the bundles find their packages.
@@ -362,7 +364,7 @@ test("a later launch hands over what it was started with, and ends", async () =>
 test("a session's requests share its cookies, which last when they have a date", async () => {
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   const first = await open("cookies");
-  const found = await first.run(async ({ session, net, BrowserWindow }, address) => {
+  const found = await first.run(async ({ session, BrowserWindow, read }, address) => {
     const own = session.fromPartition("persist:site");
     const set: string[] = [];
     own.cookies.on("changed", (_event, { name }, _cause, removed) =>
@@ -390,14 +392,14 @@ test("a session's requests share its cookies, which last when they have a date",
     await window.webContents.executeJavaScript(
       "fetch('/', { method: 'POST', body: 'typed' }).then((answer) => answer.text())",
     );
-    const answer = await own.fetch(address);
-    const refused = await own.fetch("http://127.0.0.1:1/").catch((error: Error) => error.message);
-    const without = await net.fetch(address);
-    const stopped = await own
-      .fetch(`${address}moved`, { redirect: "manual" })
-      .catch((error: Error) => error.message);
+    const said = [
+      await read(address, own),
+      await read(address),
+      await read("http://127.0.0.1:1/", own),
+      await read(`${address}moved`, own),
+    ];
     window.destroy();
-    return [title, await answer.text(), await without.text(), refused, stopped, watched, set];
+    return [title, ...said, watched, set];
   }, address);
   expect(found).toEqual([
     "login=kept; hop=1",
@@ -418,19 +420,14 @@ test("a session's requests share its cookies, which last when they have a date",
 });
 
 test("nothing outside this computer is called", async () => {
-  const failures = await app.run(async ({ net, session, BrowserWindow }) => {
+  const failures = await app.run(async ({ session, BrowserWindow, read }) => {
     const address = "https://outside.invalid/";
-    const why = ({ message }: Error) => message;
     const cause = ({ cause }: Error) => (cause as { code: string }).code;
     const window = new BrowserWindow({ show: false });
-    const tries = [
-      net.fetch(address),
-      net.fetch(address, { credentials: "omit" }),
-      session.fromPartition("apart").fetch(address),
-      window.loadURL(address),
-    ];
     const said = await Promise.all([
-      ...tries.map((one) => (one as Promise<unknown>).catch(why)),
+      read(address),
+      read(address, session.fromPartition("apart")),
+      window.loadURL(address).catch(({ message }: Error) => message),
       fetch(address).catch(cause),
       fetch("http://192.0.2.1/").catch(cause),
     ]);
@@ -439,7 +436,8 @@ test("nothing outside this computer is called", async () => {
   });
   // A name that was looked up would be said not to be found.
   expect(failures).toEqual([
-    ...Array(3).fill("net::ERR_INTERNET_DISCONNECTED"),
+    "net::ERR_INTERNET_DISCONNECTED",
+    "net::ERR_INTERNET_DISCONNECTED",
     expect.stringMatching(/^ERR_(EMPTY_RESPONSE|TUNNEL_CONNECTION_FAILED)/),
     "ENETUNREACH",
     "ENETUNREACH",

@@ -35,17 +35,8 @@ export const ipcMain = strict("ipcMain", {
     }
     handlers.set(channel, handler);
   },
-  removeHandler(channel: string) {
-    handlers.delete(channel);
-  },
   on(channel: string, listener: Handler) {
     listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
-  },
-  removeListener(channel: string, listener: Handler) {
-    listeners.set(
-      channel,
-      (listeners.get(channel) ?? []).filter((one) => one !== listener),
-    );
   },
 });
 

@@ -10,7 +10,7 @@ export class Notification extends Emitter {
 
   constructor(options: NotificationConstructorOptions = {}) {
     super("Notification", ["show", "click", "close"]);
-    checkOptions("Notification", options, ["title", "body", "silent", "icon", "urgency"]);
+    checkOptions("Notification", options, ["title", "body"]);
     this.title = options.title ?? "";
     this.body = options.body ?? "";
   }
