@@ -127,9 +127,7 @@ export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "a
   const now = quarn.clock.now();
   quarn.machines.put({ ...machine, run: { ...run, done: 0, at: now, paused: false } });
   const printer = found(quarn.printers.get(machine.id), "the printer");
-  const mark = plateMark(quarn, false, "print", "");
-  const plate = { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
-  quarn.printers.put({ ...printer, ...plate, removable: false });
+  quarn.printers.put({ ...printer, removable: false });
   note(quarn, {
     printerId: machine.id,
     kind: "command",
@@ -158,17 +156,20 @@ export function follow(quarn: Quarn, machine: Machine): void {
     end(quarn, machine, JobState.SUCCEEDED, "the printer", "");
     return;
   }
+  // Until the print has arrived, its plate is as clear as the person left it.
+  const sending = stageOf(run) === "sending";
   const next = {
     ...printer,
+    ...(printer.plateClear && !sending && fullPlate(quarn)),
     status: statusOf(run, printer.status),
     stopped: false,
-    current: stageOf(run) === "sending" ? printer.current : currentOf(run, printer.current),
+    current: sending ? printer.current : currentOf(run, printer.current),
     homed: true,
   };
   if (news(next) === news(printer) && since < REPORT_MS) return;
   quarn.change(() => {
     quarn.machines.put({ ...machine, run });
-    const material = stageOf(run) === "sending" ? "" : run.material;
+    const material = sending ? "" : run.material;
     const heated = heatedFor(printer.temperatures, material);
     next.temperatures = warmed(heated, (since / 1000) * quarn.clock.speed, run.done);
     next.updatedAt = BigInt(now);
@@ -248,18 +249,30 @@ export function end(
     noteState(quarn, next, run.jobId);
     const job = quarn.jobs.get(run.jobId);
     if (job) quarn.jobs.put(jobAfter(quarn, job, next, { state, endedBy, failure }));
+    withdrawQuestions(quarn, machine.id);
   });
+}
+
+/** What was asked about a print would act on the next one. */
+function withdrawQuestions(quarn: Quarn, printerId: string): void {
+  for (const notice of quarn.notifications.list()) {
+    const { state, kind } = notice;
+    if (notice.printerId !== printerId || state !== "open" || kind !== "question") continue;
+    const closedAt = BigInt(quarn.clock.now());
+    quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
+  }
+}
+
+function fullPlate(quarn: Quarn) {
+  const mark = plateMark(quarn, false, "print", "");
+  return { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
 }
 
 /** A changer frees the plate of a finished print; any other plate waits for the person. */
 function plateAfter(quarn: Quarn, printer: Printer, succeeded: boolean): Partial<Printer> {
   const { plateChanger: changer } = printer;
-  const plateChangedAt = BigInt(quarn.clock.now());
-  const full = {
-    plateClear: false,
-    plateChangedAt,
-    plateMark: plateMark(quarn, false, "print", ""),
-  };
+  const full = fullPlate(quarn);
+  const { plateChangedAt } = full;
   if (!succeeded || !changer?.ready) return full;
   const freed = {
     plateClear: true,
