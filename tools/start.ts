@@ -2,32 +2,9 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
+import { hasDisplay, taker } from "../standins/desktop/options";
 import { browser } from "./browser";
 import { build } from "./targets";
-
-const args = process.argv.slice(2);
-
-function flag(name: string): boolean {
-  const at = args.indexOf(name);
-  if (at >= 0) args.splice(at, 1);
-  return at >= 0;
-}
-
-function value(name: string): string | undefined {
-  const at = args.indexOf(name);
-  return at >= 0 ? args.splice(at, 2)[1] : undefined;
-}
-
-/** The options that only the stand-in for the desktop understands. */
-function standinOptions(): string[] {
-  const platform = value("--platform");
-  return [...(platform ? ["--platform", platform] : []), ...(flag("--dark") ? ["--dark"] : [])];
-}
-
-function hasDisplay(): boolean {
-  if (process.platform !== "linux") return true;
-  return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-}
 
 /** Electron's program, fetched at its first use; none where it cannot be had. */
 function electron(): string | undefined {
@@ -71,24 +48,27 @@ function follow(child: ChildProcess): void {
   child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGTERM" ? 0 : 1)));
 }
 
-const drive = flag("--drive");
-const account = flag("--account");
-const fresh = flag("--fresh");
-const seed = value("--seed") ?? "demo";
-const given = value("--data");
-const data = resolve(given ?? (fresh ? "data/fresh" : "data/quarn"));
-if (fresh && !given) rmSync(data, { recursive: true, force: true });
-mkdirSync(data, { recursive: true });
-// An empty record makes this computer a quarn of its own.
-const config = join(data, "config.json");
-if (!fresh && !existsSync(config)) writeFileSync(config, "{}\n", { mode: 0o600 });
-
-const env: NodeJS.ProcessEnv = { ...process.env, QUARN_SIMULATION_SEED: seed };
-
 try {
+  const args = process.argv.slice(2);
+  const { flag, value } = taker(args);
+  const drive = flag("--drive");
+  const account = flag("--account");
+  const fresh = flag("--fresh");
+  const seed = value("--seed") ?? "demo";
+  const given = value("--data");
+  const data = resolve(given ?? (fresh ? "data/fresh" : "data/quarn"));
+  if (fresh && !given) rmSync(data, { recursive: true, force: true });
+  mkdirSync(data, { recursive: true });
+  // An empty record makes this computer a quarn of its own.
+  const config = join(data, "config.json");
+  if (!fresh && !existsSync(config)) writeFileSync(config, "{}\n", { mode: 0o600 });
+
+  const env: NodeJS.ProcessEnv = { ...process.env, QUARN_SIMULATION_SEED: seed };
+
   if (account) Object.assign(env, await makersServices());
-  const only = standinOptions();
-  const program = drive || only.length || !hasDisplay() ? undefined : electron();
+  // What only the stand-in for the desktop can do.
+  const played = drive || args.some((one) => one === "--platform" || one === "--dark");
+  const program = played || !hasDisplay() ? undefined : electron();
   await build(program ? ["pages", "shell", "quarn"] : undefined);
   if (program) {
     const root = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
@@ -100,7 +80,7 @@ try {
     if (!drive) console.error("Without Electron's program here, quarn runs on Chromium.");
     const child = spawn(
       process.execPath,
-      ["build/desktop/main.cjs", ...(unseen ? ["--drive"] : []), "--data", data, ...only, ...args],
+      ["build/desktop/main.cjs", ...(unseen ? ["--drive"] : []), "--data", data, ...args],
       { stdio: ["inherit", "pipe", "inherit"], env: { ...env, QUARN_BROWSER: browser() } },
     );
     follow(child);

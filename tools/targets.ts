@@ -44,7 +44,7 @@ async function program(
   renameSync(parts, file);
 }
 
-export const TARGETS: Record<string, Target> = {
+const TARGETS: Record<string, Target> = {
   pages: {
     from: ["pages", "vite.config.ts", "svelte.config.js"],
     makes: "build/pages/index.html",
@@ -72,12 +72,12 @@ export const TARGETS: Record<string, Target> = {
     },
   },
   desktop: {
-    from: ["standins/desktop", "standins/onshape", "shell/surroundings.ts"],
+    from: ["standins", "shell/surroundings.ts"],
     makes: "build/desktop/main.cjs",
     build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["playwright-core"]),
   },
   account: {
-    from: ["standins/account", "standins/quarn"],
+    from: ["standins"],
     makes: "build/account/main.cjs",
     build: () => program("standins/account/main.ts", "build/account/main.cjs", []),
   },

@@ -1,19 +1,13 @@
-import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
 import { connectNodeAdapter } from "@connectrpc/connect-node";
 import { CloudAccountService } from "../../protocol";
+import { listen } from "../listen";
 import { type HostOptions, host } from "../quarn/host";
 import { extensionFeed } from "./extension-feed";
 import { SignIn } from "./sign-in";
 
 const EVENTS_KEPT = 500;
-
-async function readJson(request: IncomingMessage) {
-  const parts: Buffer[] = [];
-  for await (const part of request) parts.push(part);
-  return JSON.parse(Buffer.concat(parts).toString());
-}
 
 /**
  * What the maker runs for everybody, on one port of this computer: the account service, with a
@@ -39,7 +33,7 @@ export async function makersServices(folder: string, options: HostOptions & { po
       const file = extensionFeed(extension.version)[url.slice("/updates/".length)];
       response.writeHead(file ? 200 : 404).end(file);
     } else if (url === "/batch/") {
-      events.push(...(await readJson(request)).batch);
+      events.push(...((await json(request)) as { batch: typeof events }).batch);
       events.splice(0, events.length - EVENTS_KEPT);
       response.end();
     } else {
@@ -55,8 +49,7 @@ export async function makersServices(folder: string, options: HostOptions & { po
   });
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  await once(server.listen(options.port ?? 0, "127.0.0.1"), "listening");
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = `http://127.0.0.1:${await listen(server, options.port)}`;
   signIn.origin = origin;
   return {
     origin,

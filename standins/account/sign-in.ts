@@ -1,10 +1,12 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { text } from "node:stream/consumers";
 import { Code, type HandlerContext, type ServiceImpl } from "@connectrpc/connect";
 import type { CloudAccountService } from "../../protocol";
 import type { Quarn } from "../quarn/quarn";
 import { refusal } from "../quarn/refusals";
 import { signedOut } from "../quarn/rest/clients";
+import { escaped, webPage } from "../web-page";
 
 const OPEN_MS = 10 * 60_000;
 const YEAR = 365 * 24 * 3600;
@@ -17,16 +19,7 @@ interface Attempt {
   ready: boolean;
 }
 
-const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-
-const page = (content: string) => `<!doctype html>
-<meta charset="utf-8"><title>mirelo</title>
-<style>
-  :root { color-scheme: light dark; font: 16px system-ui }
-  body { margin: 20vh auto; width: 18rem }
-  input, button { box-sizing: border-box; width: 100%; margin-top: .5rem; padding: .6rem; font: inherit }
-</style>
-${content}`;
+const page = (content: string) => webPage("mirelo", content);
 
 /** How computers get onto the account: a page for the person, and the calls of the computer. */
 export class SignIn {
@@ -89,9 +82,7 @@ export class SignIn {
       return;
     }
     if (request.method === "POST") {
-      const parts: Buffer[] = [];
-      for await (const part of request) parts.push(part);
-      const name = new URLSearchParams(Buffer.concat(parts).toString()).get("name") ?? "";
+      const name = new URLSearchParams(await text(request)).get("name") ?? "";
       this.#account.value = name;
       attempt.ready = true;
       const kept = `name=${encodeURIComponent(name)}; Max-Age=${YEAR}; HttpOnly; SameSite=Lax`;

@@ -1,27 +1,10 @@
 import { spawn } from "node:child_process";
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
 import { way } from "./network";
 
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
-
-export function findChromium(): string | undefined {
-  if (process.env.QUARN_BROWSER) return process.env.QUARN_BROWSER;
-  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
-    for (const name of NAMES) {
-      try {
-        accessSync(join(folder, name), constants.X_OK);
-        return join(folder, name);
-      } catch {
-        // Not this one.
-      }
-    }
-  }
-  return undefined;
-}
-
-export interface Chromium {
+interface Chromium {
   /** The profile that all windows of the application share. */
   profile: BrowserContext;
   system: CDPSession;

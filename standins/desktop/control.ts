@@ -1,5 +1,6 @@
-import { createServer, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
+import { createServer } from "node:http";
+import { json } from "node:stream/consumers";
+import { listen } from "../listen";
 import { type Asked, giveAnswer } from "./answers";
 import { app } from "./app";
 import { desk, surroundings, takeCalls } from "./desk";
@@ -82,12 +83,6 @@ const ACTIONS: Record<string, (action: Action) => unknown> = {
   advance: ({ ms }) => surroundings.clock.advance(ms),
 };
 
-async function bodyOf(request: IncomingMessage): Promise<Action> {
-  const parts: Buffer[] = [];
-  for await (const part of request) parts.push(part);
-  return JSON.parse(Buffer.concat(parts).toString("utf8"));
-}
-
 /** Opens the port by which a program drives the desktop, and gives its address. */
 export async function openControl(secret: string): Promise<string> {
   const server = createServer(async (request, response) => {
@@ -100,7 +95,7 @@ export async function openControl(secret: string): Promise<string> {
       return;
     }
     try {
-      const action = await bodyOf(request);
+      const action = (await json(request)) as Action;
       const run = ACTIONS[action.do];
       if (!run) throw new Error(`The desktop cannot do "${action.do}".`);
       reply(200, await run(action));
@@ -108,6 +103,5 @@ export async function openControl(secret: string): Promise<string> {
       reply(400, { error: error instanceof Error ? error.message : String(error) });
     }
   });
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return `http://127.0.0.1:${await listen(server)}`;
 }

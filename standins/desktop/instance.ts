@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { listen } from "../listen";
 
 /** What a later launch hands to the one that runs. */
 export interface Launch {
@@ -47,14 +48,12 @@ export async function takeFolder(
       response.writeHead(403).end();
       return;
     }
-    const parts: Buffer[] = [];
-    for await (const part of request) parts.push(part);
+    const body = await text(request);
     response.end();
-    if (request.method === "POST") later(JSON.parse(Buffer.concat(parts).toString("utf8")));
+    if (request.method === "POST") later(JSON.parse(body));
   });
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const own = `${file}.${process.pid}`;
-  const place: Place = { port: (server.address() as AddressInfo).port, secret };
+  const place: Place = { port: await listen(server), secret };
   writeFileSync(own, JSON.stringify(place), { mode: 0o600 });
   for (;;) {
     try {

@@ -1,6 +1,6 @@
-import { once } from "node:events";
 import { createServer } from "node:http";
-import { type AddressInfo, connect, Socket } from "node:net";
+import { connect, Socket } from "node:net";
+import { listen } from "../listen";
 
 /** The loopback port that plays a host of the outside world. */
 type Player = () => Promise<number>;
@@ -13,7 +13,7 @@ export function play(host: string, port: Player): void {
 }
 
 /** What a browser's context needs to know of the network. */
-export interface Way {
+interface Way {
   server: string;
   bypass: string;
 }
@@ -64,8 +64,7 @@ export async function openNetwork(): Promise<void> {
     server.on("close", () => client.destroy());
     client.on("close", () => server.destroy());
   });
-  await once(proxy.listen(0, "127.0.0.1"), "listening");
+  const server = `http://127.0.0.1:${await listen(proxy)}`;
   proxy.unref();
-  const { port } = proxy.address() as AddressInfo;
-  found({ server: `http://127.0.0.1:${port}`, bypass: "127.0.0.1,localhost" });
+  found({ server, bypass: "127.0.0.1,localhost" });
 }

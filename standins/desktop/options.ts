@@ -1,6 +1,6 @@
 import { resolve } from "node:path";
 
-export interface Options {
+interface Options {
   /** Answer a program that drives the application: one line on standard output, dialogs answered from outside. */
   drive: boolean;
   data: string;
@@ -17,25 +17,30 @@ export interface Options {
 
 const PLATFORMS = ["darwin", "win32", "linux"];
 
-function hasDisplay(): boolean {
+export function hasDisplay(): boolean {
   if (process.platform !== "linux") return true;
   return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-export function readOptions(args: readonly string[], root: string): Options {
-  const left = [...args];
-  const flag = (name: string) => {
-    const at = left.indexOf(name);
-    if (at >= 0) left.splice(at, 1);
+/** Takes options out of a command's arguments; what is left is for the program it starts. */
+export const taker = (args: string[]) => ({
+  flag(name: string): boolean {
+    const at = args.indexOf(name);
+    if (at >= 0) args.splice(at, 1);
     return at >= 0;
-  };
-  const value = (name: string) => {
-    const at = left.indexOf(name);
+  },
+  value(name: string): string | undefined {
+    const at = args.indexOf(name);
     if (at < 0) return undefined;
-    const [, given] = left.splice(at, 2);
+    const [, given] = args.splice(at, 2);
     if (!given) throw new Error(`${name} needs a value.`);
     return given;
-  };
+  },
+});
+
+export function readOptions(args: readonly string[], root: string): Options {
+  const left = [...args];
+  const { flag, value } = taker(left);
   const platform = value("--platform") ?? process.platform;
   if (!PLATFORMS.includes(platform))
     throw new Error(`--platform is one of ${PLATFORMS.join(", ")}.`);

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import type { CustomScheme, Protocol } from "electron";
+import { listen } from "../listen";
 import { strict, unsupported } from "./strict";
 
 type Handler = (request: Request) => Response | Promise<Response>;
@@ -107,6 +107,5 @@ export async function openLoopback(): Promise<void> {
   });
   // Calls may be held for as long as they like.
   Object.assign(server, { keepAliveTimeout: 0, requestTimeout: 0, headersTimeout: 0 });
-  await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
-  opened = `http://*.localhost:${(server.address() as AddressInfo).port}/${secret}`;
+  opened = `http://*.localhost:${await listen(server)}/${secret}`;
 }

@@ -1,3 +1,5 @@
+import { escaped, webPage } from "../web-page";
+
 /** What the sign-in page does; runs there as its own source text. */
 function signInPage(): void {
   const form = document.forms.namedItem("osForm");
@@ -50,24 +52,8 @@ function signInPage(): void {
   });
 }
 
-const page = (title: string, body: string) => `<!doctype html>
-<html lang="en">
-<meta charset="utf-8">
-<meta name="color-scheme" content="light dark">
-<title>${title}</title>
-<style>
-  body { font: 15px/1.5 system-ui; max-width: 20rem; margin: 4rem auto; padding: 0 1rem }
-  form { display: grid; gap: .75rem }
-  input, button { font: inherit; padding: .5rem; width: 100%; box-sizing: border-box }
-  input[hidden] { display: none }
-</style>
-${body}
-`;
-
-const escaped = (text: string) => text.replace(/[&<>"]/g, (one) => `&#${one.charCodeAt(0)};`);
-
 export const signIn = (email: string, hint: string) =>
-  page(
+  webPage(
     "Sign in",
     `<h1>Sign in</h1>
 <p>This page stands in for Onshape's own. ${escaped(hint)}</p>
@@ -82,4 +68,7 @@ export const signIn = (email: string, hint: string) =>
   );
 
 export const documents = (names: string[]) =>
-  page("Documents", `<h1>Documents</h1><ul>${names.map((one) => `<li>${escaped(one)}</li>`)}</ul>`);
+  webPage(
+    "Documents",
+    `<h1>Documents</h1><ul>${names.map((one) => `<li>${escaped(one)}</li>`)}</ul>`,
+  );

@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
-import { once } from "node:events";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { createServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import { listen } from "../listen";
 import { certificateFor } from "./certificate";
 import { documents, signIn } from "./pages";
 
@@ -56,10 +56,8 @@ export class OnshapeSite {
 
   /** Opens it when it is first needed, and gives its port. */
   open(): Promise<number> {
-    this.opened ??= once(this.server.listen(0, "127.0.0.1"), "listening").then(() => {
-      this.server.unref();
-      return (this.server.address() as AddressInfo).port;
-    });
+    this.server.unref();
+    this.opened ??= listen(this.server);
     return this.opened;
   }
 
@@ -121,9 +119,7 @@ export class OnshapeSite {
   }
 
   private async signIn(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const parts: Buffer[] = [];
-    for await (const part of request) parts.push(part);
-    const given = JSON.parse(Buffer.concat(parts).toString("utf8"));
+    const given = (await json(request)) as Record<string, string>;
     const { email, password, wants } = this.person;
     const refuse = (headers = {}) => response.writeHead(401, headers).end();
     if (given.email !== email || given.password !== password) return void refuse();
