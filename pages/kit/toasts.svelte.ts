@@ -20,8 +20,12 @@ export const toasts = new Toasts();
 let last = 0;
 
 /** Says for a few seconds that something the person asked for has been done. */
-export function toast(spec: Pick<Toast, "text"> & Partial<Omit<Toast, "id">>): void {
-  const { text, onclick, ms = TOAST_MS, tone = "info" } = spec;
+export function toast({
+  text,
+  onclick,
+  ms = TOAST_MS,
+  tone = "info",
+}: Pick<Toast, "text"> & Partial<Omit<Toast, "id">>): void {
   toasts.list = [...toasts.list, { id: ++last, text, onclick, ms, tone }].slice(-MOST);
 }
 

@@ -21,7 +21,7 @@ interface Source<T> {
  * What a newer first page has pushed out of the former one; nothing when the two do not meet, for
  * then nobody knows what lies between them.
  */
-export function pushedOut<T>(
+function pushedOut<T>(
   former: readonly T[],
   newer: readonly T[],
   keyOf: (item: T) => string,
