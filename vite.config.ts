@@ -18,6 +18,11 @@ export default defineConfig({
     root: ".",
     restoreMocks: true,
     unstubGlobals: true,
+    // Only what hangs is to fail by the clock, however busy the computer is.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: ["tools/patience.ts"],
     projects: [
       {
         extends: true,
@@ -25,6 +30,7 @@ export default defineConfig({
           name: "modules",
           include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
           setupFiles: ["tools/jsdom.ts"],
+          pool: "threads",
         },
       },
       {
@@ -32,8 +38,6 @@ export default defineConfig({
         test: {
           name: "application",
           include: ["tests/**/*.test.ts"],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
         },
       },
     ],

@@ -4,6 +4,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { endWithUs } from "../standins/desktop/keeper";
+
+// Tests that are stopped halfway leave no application behind.
+endWithUs();
 
 export interface Start {
   seed?: "demo" | "empty" | "large";

@@ -1,82 +1,88 @@
-import { spawn } from "node:child_process";
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { browser } from "./browser";
 import { build } from "./targets";
 
 const RESULTS = "build/tests.json";
 
-interface Outcome {
-  passed: boolean;
-  seconds: number;
+const running = new Set<ChildProcess>();
+let stopped = false;
+
+function run(args: string[], stdio: "inherit" | "pipe"): ChildProcess {
+  const child = spawn(process.execPath, args, { stdio: ["ignore", stdio, stdio] });
+  running.add(child);
+  child.on("close", () => running.delete(child));
+  return child;
 }
 
-/** Runs a command and prints what it said, whole, only when it failed. */
-function check(name: string, command: string, args: string[]): Promise<Outcome> {
+/** Runs a command, tells whether it found nothing wrong, and prints what it said only when it did. */
+function check(name: string, ...args: string[]): Promise<boolean> {
   const started = Date.now();
   return new Promise((done) => {
-    const child = spawn(process.execPath, [command, ...args], {
-      stdio: ["ignore", "pipe", "pipe"],
-    });
+    const child = run(args, "pipe");
     let said = "";
     for (const stream of [child.stdout, child.stderr]) {
-      stream.on("data", (chunk) => {
+      stream?.on("data", (chunk) => {
         said += chunk;
       });
     }
-    child.on("exit", (code) => {
-      const seconds = (Date.now() - started) / 1000;
-      console.log(`${code === 0 ? "✓" : "✗"} ${name} (${seconds.toFixed(1)} s)`);
+    child.on("close", (code) => {
+      const seconds = ((Date.now() - started) / 1000).toFixed(1);
+      console.log(`${code === 0 ? "✓" : "✗"} ${name} (${seconds} s)`);
       if (code !== 0) console.log(said);
-      done({ passed: code === 0, seconds });
+      done(code === 0);
     });
   });
 }
 
-function vitest(): Promise<number | null> {
-  const args = ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${RESULTS}`];
-  return new Promise((done) => {
-    const child = spawn(process.execPath, ["node_modules/vitest/vitest.mjs", ...args], {
-      stdio: ["ignore", "inherit", "inherit"],
-    });
-    child.on("exit", done);
+/** Runs all tests, printing those that fail, and tells how many did not. */
+async function tests(): Promise<{ passed: number; failed: number }> {
+  rmSync(RESULTS, { force: true });
+  const args = ["run", "--reporter=minimal", "--reporter=json", `--outputFile.json=${RESULTS}`];
+  const child = run(["node_modules/vitest/vitest.mjs", ...args], "inherit");
+  const code = await new Promise((done) => child.on("close", done));
+  const { numPassedTests: passed, numFailedTests: failed } = existsSync(RESULTS)
+    ? JSON.parse(readFileSync(RESULTS, "utf8"))
+    : { numPassedTests: 0, numFailedTests: 0 };
+  // A file that fails before its first test counts no test of its own.
+  return { passed, failed: code !== 0 && failed === 0 ? 1 : failed };
+}
+
+// What the tests and their browsers leave in the system's folder for temporary files goes with this one.
+const folder = mkdtempSync(join(tmpdir(), "quarn-tests-"));
+Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
+process.on("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => {
+    stopped = true;
+    for (const child of running) child.kill("SIGTERM");
   });
 }
 
-try {
-  process.env.QUARN_BROWSER = browser();
-  await build();
-} catch (error) {
-  console.error(error instanceof Error ? error.message : error);
-  console.log("0 passed, 1 failed");
-  process.exit(1);
-}
-
-rmSync(RESULTS, { force: true });
 const checks = [
-  check("types", "node_modules/svelte-check/bin/svelte-check", [
+  check(
+    "types",
+    "node_modules/svelte-check/bin/svelte-check",
     "--tsconfig=tsconfig.json",
     "--fail-on-warnings",
     "--output=human",
-  ]),
-  check("lint and format", "node_modules/@biomejs/biome/bin/biome", [
-    "check",
-    "--error-on-warnings",
-  ]),
-  check("protocol", "tools/run.mjs", ["protocol", "check"]),
+  ),
+  check("lint and format", "node_modules/@biomejs/biome/bin/biome", "check", "--error-on-warnings"),
+  check("protocol", "tools/run.mjs", "protocol", "check"),
 ];
-const ended = await vitest();
-const outcomes = await Promise.all(checks);
-
-const results = existsSync(RESULTS)
-  ? (JSON.parse(readFileSync(RESULTS, "utf8")) as {
-      numPassedTests: number;
-      numFailedTests: number;
-    })
-  : { numPassedTests: 0, numFailedTests: 0 };
-const wrong = outcomes.filter((one) => !one.passed).length;
-// A file that fails before its first test counts no test of its own.
-const broken = ended !== 0 && results.numFailedTests === 0 ? 1 : 0;
-const passed = results.numPassedTests + outcomes.length - wrong;
-const failed = results.numFailedTests + wrong + broken;
+let { passed, failed } = { passed: 0, failed: 1 };
+try {
+  process.env.QUARN_BROWSER = browser();
+  await build();
+  if (!stopped) ({ passed, failed } = await tests());
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error);
+}
+for (const fine of await Promise.all(checks)) {
+  if (fine) passed++;
+  else failed++;
+}
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);

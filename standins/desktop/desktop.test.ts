@@ -10,12 +10,13 @@ import { rolldown } from "rolldown";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { read } from "./fixture/main";
 import type { Fixture } from "./fixture/preload";
+import { endWithUs } from "./keeper";
 
 declare const fixture: Fixture;
 
-// Starting Chromium takes its time on a busy computer.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 });
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000 });
+// Tests that are stopped halfway leave nothing running.
+endWithUs();
+const soon = (check: () => unknown) => vi.waitFor(check);
 
 type Shell = typeof Electron & {
   window: Electron.BrowserWindow;
