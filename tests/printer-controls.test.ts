@@ -132,6 +132,10 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
   await window.getByRole("button", { name: "Change…" }).click();
   const corners = window.getByRole("textbox", { name: "Corners kept clear" });
   await corners.fill("0 0 100 0 100 40 0 40");
+  await refuse("SetPlateChanger", "The plate is off");
+  await corners.press("Enter");
+  await window.getByText("The plate changer could not be set").click();
+  await window.getByText("The plate is off").waitFor();
   await corners.press("Enter");
   await window.getByText("0x0, 100x0, 100x40, 0x40").waitFor();
   const kept = async () => (await printer("Alder")).plateChanger?.settings?.[0]?.values;
