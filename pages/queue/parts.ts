@@ -31,15 +31,17 @@ export function listed(jobs: Job[], beds: Map<string, Bed>): Listed[] {
   });
 }
 
-/** How much is queued, and when it will be done. */
-export function subtitleOf({ ready, later }: QueueParts, ends: Ends | undefined): string {
+/** How much is queued; empty when nothing is. */
+export function countWords({ ready, later }: QueueParts): string {
   if (ready.length + later.length === 0) return "";
-  const counts = [
-    ready.length > 0 ? `${ready.length} ready` : "Nothing ready",
-    later.length > 0 && `${later.length} later`,
-  ];
-  const words = counts.filter(Boolean).join(" · ");
-  if (ready.length === 0 || !ends) return words;
+  const words = ready.length > 0 ? `${ready.length} ready` : "Nothing ready";
+  return later.length > 0 ? `${words} · ${later.length} later` : words;
+}
+
+/** How much is queued, and when it will be done. */
+export function subtitleOf(parts: QueueParts, ends: Ends | undefined): string {
+  const words = countWords(parts);
+  if (parts.ready.length === 0 || !ends) return words;
   if (!ends.when) return `${words}, done once its slicing is`;
   return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}`;
 }
