@@ -1,0 +1,46 @@
+import { message } from "../../data/formats";
+import { printers } from "../../data/transport";
+import type { Move } from "./moves";
+
+/** Sends a printer's moves one after another, in the order they were pressed. */
+export class Mover {
+  /** Why a move was refused; empty again once the next is pressed. */
+  error = $state("");
+  /** Moves pressed and not yet answered. */
+  pending = $state(0);
+  /** Moves answered, taken or refused, since the page opened. */
+  answered = $state(0);
+  /** The person is asked whether to home the printer. */
+  asking = $state(false);
+
+  line: Promise<void> = Promise.resolve();
+
+  constructor(readonly printerId: () => string) {}
+
+  jog(move: Move): Promise<void> {
+    // A move that waits its turn still belongs to the printer it was pressed for.
+    const request = { printerId: this.printerId(), ...move };
+    return this.#send(() => printers.jog(request));
+  }
+
+  home(): Promise<void> {
+    this.asking = false;
+    const request = { printerId: this.printerId() };
+    return this.#send(() => printers.home(request));
+  }
+
+  #send(call: () => Promise<unknown>): Promise<void> {
+    this.error = "";
+    this.pending++;
+    this.line = this.line.then(async () => {
+      try {
+        await call();
+      } catch (refusal) {
+        this.error = message(refusal);
+      }
+      this.pending--;
+      this.answered++;
+    });
+    return this.line;
+  }
+}

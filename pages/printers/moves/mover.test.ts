@@ -1,0 +1,45 @@
+// @vitest-environment jsdom
+import { Code, ConnectError } from "@connectrpc/connect";
+import { expect, test, vi } from "vitest";
+import { Axis, PrinterService } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { serve } from "../../data/fake-server";
+import { Mover } from "./mover.svelte";
+
+test("moves go one after another to the printer they were pressed for, past a refusal", async () => {
+  const taken: string[] = [];
+  const answers: (() => void)[] = [];
+  const wait = () => new Promise<void>((answer) => answers.push(answer));
+  serve(({ service }) =>
+    service(PrinterService, {
+      jog: async ({ printerId, millimeters }) => {
+        taken.push(`${printerId} ${millimeters}`);
+        await wait();
+        if (millimeters === 1) throw new ConnectError("It is stuck", Code.FailedPrecondition);
+        return {};
+      },
+      home: ({ printerId }) => {
+        taken.push(`${printerId} home`);
+        return {};
+      },
+    }),
+  );
+  let open = "a";
+  const mover = new Mover(() => open);
+  mover.jog({ axis: Axis.X, millimeters: 1 });
+  mover.jog({ axis: Axis.X, millimeters: 2 });
+  mover.asking = true;
+  const homed = mover.home();
+  open = "b";
+  expect([mover.pending, mover.asking]).toEqual([3, false]);
+
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  expect(taken).toEqual(["a 1"]);
+  answers[0]?.();
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  expect(mover.error).toBe("It is stuck");
+  expect([mover.pending, mover.answered]).toEqual([2, 1]);
+  answers[1]?.();
+  await homed;
+  expect(taken).toEqual(["a 1", "a 2", "a home"]);
+  expect([mover.pending, mover.answered, mover.error]).toEqual([0, 3, "It is stuck"]);
+});
