@@ -1,5 +1,5 @@
 /** The port of a quarn whose address names none. */
-export const QUARN_PORT = 7850;
+const QUARN_PORT = 7850;
 
 const TYPED = /^(\[[0-9a-f:.]+\]|[^\s:/?#@[\]]+)(?::(\d{1,5}))?(\/.*)?$/i;
 

@@ -1,5 +1,5 @@
 /** The events that analytics take; any other name is dropped. */
-export const EVENTS = [
+const EVENTS = [
   "app_opened",
   "window_opened",
   "panel_opened",
@@ -40,7 +40,7 @@ export const EVENTS = [
 
 export type EventName = (typeof EVENTS)[number];
 
-export type EventValue = string | number | boolean | (string | number | boolean)[];
+type EventValue = string | number | boolean | (string | number | boolean)[];
 
 export type EventProperties = Record<string, EventValue>;
 

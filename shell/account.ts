@@ -1,11 +1,12 @@
 import { arch, hostname } from "node:os";
 import { Code, ConnectError, createClient } from "@connectrpc/connect";
 import { createConnectTransport } from "@connectrpc/connect-web";
-import { app, BrowserWindow } from "electron";
+import { app, type BrowserWindow } from "electron";
 import { ClientKind, ClientService, CloudAccountService } from "../protocol";
 import { config, restoreLocalProfile, saveConfig, saveLocalProfile } from "./config";
 import { ACCOUNT, inWords } from "./forwarding/frayed";
 import { installed } from "./installation";
+import { denyPermissions, signInPage } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 
 /** Signing in to the account service on a page of its own, and out again. */
@@ -47,31 +48,17 @@ const isOn = (server: string, address: string) =>
   URL.canParse(address) && new URL(address).origin === server;
 
 function openSignInPage(server: string, address: string): BrowserWindow {
-  const window = new BrowserWindow({
-    width: 500,
-    height: 720,
-    title: "Sign in to mirelo",
-    autoHideMenuBar: true,
-    webPreferences: {
+  const window = signInPage(
+    {
+      width: 500,
+      height: 720,
+      title: "Sign in to mirelo",
       // The service still knows the person the next time.
-      partition: "persist:quarn-identity",
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
+      webPreferences: { partition: "persist:quarn-identity" },
     },
-  });
-  window.on("page-title-updated", (event) => event.preventDefault());
-  const { webContents } = window;
-  webContents.session.setPermissionRequestHandler((_contents, _permission, answer) =>
-    answer(false),
+    (url) => url.startsWith("https:") || isOn(server, url),
   );
-  webContents.session.setPermissionCheckHandler(() => false);
-  webContents.setWindowOpenHandler(() => ({ action: "deny" }));
-  const guard = (event: { url: string; preventDefault(): void }) => {
-    if (!event.url.startsWith("https:") && !isOn(server, event.url)) event.preventDefault();
-  };
-  webContents.on("will-navigate", guard);
-  webContents.on("will-redirect", guard);
+  denyPermissions(window.webContents.session);
   // A page that cannot be reached is told by the polls, which then fail too.
   window.loadURL(address).catch(() => {});
   return window;

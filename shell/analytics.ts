@@ -4,8 +4,10 @@ import { app } from "electron";
 import { type EventName, type EventProperties, isEventName } from "../bridge/events";
 import type { AnalyticsChoice } from "../bridge/records";
 import { config, isHost } from "./config";
-import { jsonText, readJson, replaceFile } from "./files";
+import { discard } from "./discard";
+import { readJson, replaceFile } from "./files";
 import { installed, userFile } from "./installation";
+import { jsonText, textOf } from "./json";
 import { analyticsService } from "./outside";
 import { clock, surroundings, type Timer } from "./surroundings";
 
@@ -33,10 +35,10 @@ const save = () => replaceFile(userFile("analytics.json"), jsonText(record));
 /** `onChange` hears of every change of the person's choice. */
 export async function startAnalytics(onChange: typeof changed): Promise<void> {
   changed = onChange;
-  const kept = ((await readJson(userFile("analytics.json"))) ?? {}) as Record<string, unknown>;
-  const version = typeof kept.version === "string" ? kept.version : "";
+  const kept = (await readJson(userFile("analytics.json"))) ?? {};
+  const version = textOf(kept.version);
   record = {
-    id: (typeof kept.id === "string" && kept.id) || randomUUID(),
+    id: textOf(kept.id) || randomUUID(),
     share: kept.share !== false,
     version: app.getVersion(),
   };
@@ -123,7 +125,7 @@ async function send(batch: Event[]): Promise<boolean> {
       body: JSON.stringify({ api_key: key, batch }),
       signal: AbortSignal.timeout(ANSWER_WITHIN),
     });
-    answer.body?.cancel().catch(() => {});
+    discard(answer);
     return answer.status < 500;
   } catch {
     return false;

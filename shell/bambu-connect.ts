@@ -3,6 +3,7 @@ import { createClient } from "@connectrpc/connect";
 import { app, shell } from "electron";
 import { QueueService } from "../protocol";
 import { track } from "./analytics";
+import { discard } from "./discard";
 import { messageOf } from "./forwarding/frayed";
 import { serverFetch } from "./forwarding/server-fetch";
 import { transport } from "./forwarding/transport";
@@ -20,7 +21,7 @@ export async function handOff(jobId: string): Promise<string> {
     const { sha256, name } = await createClient(QueueService, transport).handOff({ jobId });
     const answer = await serverFetch(`/blobs/${sha256}`);
     if (!answer.ok) {
-      answer.body?.cancel().catch(() => {});
+      discard(answer);
       return `The sliced file could not be fetched (${answer.status}).`;
     }
     const fileName = `${name.replace(/[^A-Za-z0-9_ .-]/g, "")}.gcode.3mf`;
@@ -34,7 +35,7 @@ export async function handOff(jobId: string): Promise<string> {
   }
 }
 
-export function importLink(path: string, name: string): string {
+function importLink(path: string, name: string): string {
   const query = new URLSearchParams({ path, name, version: "1.0.0" });
   // Bambu Connect takes a "+" for itself, not for a space.
   return `${LINKS}import-file?${query.toString().replaceAll("+", "%20")}`;

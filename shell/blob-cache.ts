@@ -5,6 +5,7 @@ import { Readable } from "node:stream";
 import { driveHeader, driveName } from "../bridge/drive-name";
 import type { Bytes, CacheUse } from "../bridge/records";
 import { config, isHost } from "./config";
+import { discard } from "./discard";
 import { replaceNow } from "./files";
 import { serverFetch } from "./forwarding/server-fetch";
 import { userFile } from "./installation";
@@ -102,13 +103,13 @@ function fetchOnce(sha: string): Promise<Bytes> {
   return bytes;
 }
 
-export async function fetchBlob(sha: string): Promise<Bytes> {
+async function fetchBlob(sha: string): Promise<Bytes> {
   const folder = blobDir();
   const settings = config();
   const name = `file ${sha.slice(0, 8)}`;
   const answer = await serverFetch(`/blobs/${sha}`);
   if (!answer.ok) {
-    answer.body?.cancel().catch(() => {});
+    discard(answer);
     throw awayFrom(answer) ?? new Error(`${name}: ${answer.status}`);
   }
   const hash = createHash("sha256");

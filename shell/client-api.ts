@@ -1,4 +1,3 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
 import { rmSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { Readable } from "node:stream";
@@ -9,6 +8,7 @@ import { inTurn, PRIVATE, replaceNow } from "./files";
 import { ACCOUNT, BRIDGE, described, failed, isStream, messageOf } from "./forwarding/frayed";
 import { serverFetch } from "./forwarding/server-fetch";
 import { userFile } from "./installation";
+import { isSecret, makeSecret } from "./secrets";
 
 /**
  * The way of the `quarn` command to the account service, whose credential only the application can
@@ -43,7 +43,7 @@ export async function startClientApi(): Promise<void> {
   const record = config();
   if (!record.account || !isConfigured(record)) return;
 
-  const secret = randomBytes(32).toString("hex");
+  const secret = makeSecret();
   const server = createServer((request, response) => void answer(secret, request, response));
   // Files may take long to come.
   server.requestTimeout = 0;
@@ -98,9 +98,7 @@ function forget() {
 function isOurs(secret: string, { headers }: IncomingMessage): boolean {
   if (!config().account || open?.secret !== secret) return false;
   if (headers.origin !== undefined || headers["sec-fetch-site"] !== undefined) return false;
-  const given = Buffer.from(headers.authorization ?? "");
-  const wanted = Buffer.from(`Bearer ${secret}`);
-  return given.length === wanted.length && timingSafeEqual(given, wanted);
+  return isSecret(headers.authorization ?? "", `Bearer ${secret}`);
 }
 
 async function answer(secret: string, request: IncomingMessage, response: ServerResponse) {

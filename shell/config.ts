@@ -1,10 +1,11 @@
 import { mkdirSync, watch } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { hostname } from "node:os";
-import { safeStorage } from "electron";
-import { inTurn, jsonText, PRIVATE, replaceFile, replaceNow } from "./files";
+import { inTurn, PRIVATE, replaceFile, replaceNow } from "./files";
 import { userFile } from "./installation";
-import { clock, surroundings, type Timer } from "./surroundings";
+import { jsonText, objectIn, textOf } from "./json";
+import { seal, unseal } from "./secrets";
+import { clock, type Timer } from "./surroundings";
 
 /** Which quarn this computer uses, and how. */
 export interface Config {
@@ -74,53 +75,33 @@ export async function saveConfig(next: Config | ((now: Config) => Config)): Prom
 
 /** Reads a settings text, which may have been written by hand; nothing when it is no JSON object. */
 export function readConfig(text: string, device: string): Config | undefined {
-  let found: unknown;
-  try {
-    found = JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-  if (typeof found !== "object" || found === null || Array.isArray(found)) return undefined;
-
-  const record = found as Record<keyof Config, unknown>;
-  const words = (value: unknown) => (typeof value === "string" ? value : "");
-  const server = words(record.server);
-  const token = words(record.token);
+  const found = objectIn(text);
+  if (!found) return undefined;
+  const server = textOf(found.server);
+  const token = textOf(found.token);
   return {
-    ...(record.account === true && { account: true }),
-    hosting: typeof record.hosting === "boolean" ? record.hosting : !(server && token),
+    ...(found.account === true && { account: true }),
+    hosting: typeof found.hosting === "boolean" ? found.hosting : !(server && token),
     server,
     token,
-    device: words(record.device) || device,
+    device: textOf(found.device) || device,
   };
 }
 
 /** Seals an account's token for the file. */
-export function encodeConfig(record: Config): Config {
+function encodeConfig(record: Config): Config {
   if (!record.account || !record.token) return record;
-  if (!canSeal()) {
+  const sealed = seal(record.token);
+  if (!sealed) {
     throw new Error("Secure credential storage is unavailable. Sign-in was not saved.");
   }
-  const sealed = safeStorage.encryptString(record.token).toString("base64");
   return { ...record, token: SEALED + sealed };
 }
 
 /** Opens a sealed token; one that no longer opens counts as none. */
-export function decodeConfig(record: Config): Config {
+function decodeConfig(record: Config): Config {
   if (!record.account || !record.token.startsWith(SEALED)) return record;
-  try {
-    const sealed = Buffer.from(record.token.slice(SEALED.length), "base64");
-    return { ...record, token: safeStorage.decryptString(sealed) };
-  } catch {
-    return { ...record, token: "" };
-  }
-}
-
-/** Whether the system really keeps secrets: without a keyring, Linux only hides them from a glance. */
-export function canSeal(): boolean {
-  if (!safeStorage.isEncryptionAvailable()) return false;
-  if (surroundings.platform !== "linux") return true;
-  return !["basic_text", "unknown"].includes(safeStorage.getSelectedStorageBackend());
+  return { ...record, token: unseal(record.token.slice(SEALED.length)) };
 }
 
 /** Takes up changes that someone else makes to the file. */

@@ -5,9 +5,11 @@ import { dirname, join, relative, resolve } from "node:path";
 import { app } from "electron";
 import { unzipSync } from "fflate";
 import type { ExtensionState } from "../bridge/records";
-import { jsonText, readJson, replaceFile } from "./files";
+import { discard } from "./discard";
+import { readJson, replaceFile } from "./files";
 import { inWords, messageOf } from "./forwarding/frayed";
 import { APP_ID, installed, userFile } from "./installation";
+import { jsonText, objectIn, textOf } from "./json";
 import { EXTENSION_ID, extensionFeed } from "./outside";
 import { binary } from "./server/binary";
 import { clock, surroundings } from "./surroundings";
@@ -102,10 +104,8 @@ async function registerHost(): Promise<string[]> {
 }
 
 /** The version of the extension in a folder; empty when there is none. */
-async function versionIn(folder: string): Promise<string> {
-  const manifest = (await readJson(join(folder, "manifest.json"))) as { version?: unknown } | null;
-  return typeof manifest?.version === "string" ? manifest.version : "";
-}
+const versionIn = async (folder: string) =>
+  textOf((await readJson(join(folder, "manifest.json")))?.version);
 
 async function keepNewest() {
   const { version, file, sha256 } = feedIn(
@@ -135,21 +135,15 @@ async function download(name: string, what: string): Promise<Uint8Array> {
     },
   );
   if (answer.ok) return new Uint8Array(await answer.arrayBuffer());
-  answer.body?.cancel().catch(() => {});
+  discard(answer);
   throw new Error(`the download site answered ${answer.status} for ${what}`);
 }
 
 function feedIn(content: Uint8Array) {
-  const words = (value: unknown) => (typeof value === "string" ? value : "");
-  let feed: Record<string, unknown> | null = null;
-  try {
-    feed = JSON.parse(new TextDecoder().decode(content));
-  } catch {
-    // Told below.
-  }
-  const version = words(feed?.version);
-  const file = words(feed?.file);
-  const sha256 = words(feed?.sha256);
+  const feed = objectIn(new TextDecoder().decode(content));
+  const version = textOf(feed?.version);
+  const file = textOf(feed?.file);
+  const sha256 = textOf(feed?.sha256);
   if (!version || !/^[\w.-]+\.zip$/.test(file) || !/^[0-9a-f]{64}$/.test(sha256)) {
     throw new Error("the extension feed does not read");
   }

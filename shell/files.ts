@@ -1,5 +1,6 @@
 import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { objectIn } from "./json";
 
 let last: Promise<unknown> = Promise.resolve();
 
@@ -35,14 +36,6 @@ export async function replaceNow(path: string, content: string | Uint8Array, mod
   }
 }
 
-/** What a JSON file holds; nothing when it is missing or broken. */
-export async function readJson(path: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(path, "utf8"));
-  } catch {
-    return undefined;
-  }
-}
-
-/** The way the application's own JSON files are written. */
-export const jsonText = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
+/** The object that a JSON file holds; nothing when the file is missing or broken. */
+export const readJson = async (path: string) =>
+  objectIn(await readFile(path, "utf8").catch(() => ""));

@@ -21,7 +21,7 @@ const openAt = (label: string, accelerator: string | undefined, route: string): 
   click: () => openWindow(route),
 });
 
-export function menuTemplate(): Item[] {
+function menuTemplate(): Item[] {
   const mac = surroundings.platform === "darwin";
   return [
     { role: mac ? "appMenu" : "fileMenu" },

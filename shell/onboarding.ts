@@ -2,9 +2,10 @@ import { createClient } from "@connectrpc/connect";
 import type { OnboardingRecord } from "../bridge/records";
 import { PrinterService, SettingsService } from "../protocol";
 import { track } from "./analytics";
-import { jsonText, readJson, replaceFile } from "./files";
+import { readJson, replaceFile } from "./files";
 import { transport } from "./forwarding/transport";
 import { userFile } from "./installation";
+import { jsonText } from "./json";
 import { login } from "./onshape/login";
 
 /** Where the set-up walk-through stands, kept for the next start. */
@@ -14,13 +15,12 @@ let record: OnboardingRecord | undefined;
 export const onboarding = () => record;
 
 export async function loadOnboarding(): Promise<void> {
-  const kept = await readJson(userFile("onboarding.json"));
-  record = isRecord(kept) ? kept : undefined;
-}
-
-function isRecord(kept: unknown): kept is OnboardingRecord {
-  const { state, step } = (kept ?? {}) as Record<string, unknown>;
-  return typeof step === "string" && ["open", "paused", "done"].includes(state as string);
+  const kept = (await readJson(userFile("onboarding.json"))) as
+    | Partial<OnboardingRecord>
+    | undefined;
+  const whole =
+    typeof kept?.step === "string" && ["open", "paused", "done"].includes(`${kept.state}`);
+  record = whole ? (kept as OnboardingRecord) : undefined;
 }
 
 export async function setOnboarding(next: OnboardingRecord): Promise<void> {

@@ -8,7 +8,7 @@ import { built } from "./installation";
 import { clock, surroundings } from "./surroundings";
 
 /** Both pages are one document, which draws what its name asks for. */
-export type PageName = "window" | "panel";
+type PageName = "window" | "panel";
 
 /** Before a lost page is loaded again; should it be lost at each start, it is at least not in a rush. */
 const RECOVER_MS = 1000;

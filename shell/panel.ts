@@ -3,7 +3,7 @@ import { track } from "./analytics";
 import { makePage, pageWindow, plainBackground, tell } from "./pages";
 import { clock, surroundings } from "./surroundings";
 
-export const PANEL = { width: 360, shortest: 160, tallest: 560 };
+const PANEL = { width: 360, shortest: 160, tallest: 560 };
 /** Between the icon and the panel. */
 const GAP = 4;
 /** Between the panel and the sides of the work area. */
@@ -12,7 +12,7 @@ const MARGIN = 8;
 const LOCK_MS = 300;
 
 /** The edge that stays where it is when the panel grows. */
-export type Anchor = "top" | "bottom";
+type Anchor = "top" | "bottom";
 
 let anchor: Anchor = "top";
 let closedAt = 0;

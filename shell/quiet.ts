@@ -34,7 +34,7 @@ export const quiet: QuietTests = {
 /** The marker of a restart for an update; it counts for one start. */
 export async function restarted(): Promise<UpdateMarker | undefined> {
   const found = await readJson(marker());
-  if (found === undefined) return undefined;
+  if (!found) return undefined;
   await rm(marker(), { force: true }).catch(() => {});
-  return { open: (found as Partial<UpdateMarker> | null)?.open === true };
+  return { open: found.open === true };
 }

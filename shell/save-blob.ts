@@ -4,6 +4,7 @@ import { app, type BrowserWindow, dialog } from "electron";
 import type { SavedBlob } from "../bridge/records";
 import { awayFrom, blobDir, cachedPath } from "./blob-cache";
 import { config, isHost } from "./config";
+import { discard } from "./discard";
 import { messageOf } from "./forwarding/frayed";
 import { serverFetch } from "./forwarding/server-fetch";
 import { saveBody } from "./save-body";
@@ -50,6 +51,6 @@ async function copyKept(sha256: string, path: string): Promise<boolean> {
 async function fetchTo(sha256: string, path: string) {
   const answer = await serverFetch(`/blobs/${sha256}`);
   if (answer.ok && answer.body) return saveBody(answer, sha256, path);
-  answer.body?.cancel().catch(() => {});
+  discard(answer);
   throw awayFrom(answer) ?? new Error(`could not fetch the file (${answer.status})`);
 }

@@ -29,7 +29,7 @@ const systemClock: Clock = {
 };
 
 /** A program that starts the shell may put its own surroundings here before the shell is loaded. */
-export const SURROUNDINGS = Symbol.for("quarn.surroundings");
+const SURROUNDINGS = Symbol.for("quarn.surroundings");
 
 const given = (globalThis as { [SURROUNDINGS]?: Partial<Surroundings> })[SURROUNDINGS];
 

@@ -7,7 +7,7 @@ import { surroundings } from "./surroundings";
 /** Kept, since an icon nobody holds vanishes. */
 let tray: Tray | undefined;
 
-export function trayIcon(): NativeImage {
+function trayIcon(): NativeImage {
   if (surroundings.platform === "darwin") return nativeImage.createEmpty();
   const icon = nativeImage.createFromPath(resource("tray", "quarn-16.png"));
   const dataURL = nativeImage.createFromPath(resource("tray", "quarn-32.png")).toDataURL();

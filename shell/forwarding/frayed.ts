@@ -1,4 +1,5 @@
 import { config } from "../config";
+import { discard } from "../discard";
 
 /**
  * Errors made on the way between a caller and the server: protocol answers of our own that a
@@ -6,7 +7,7 @@ import { config } from "../config";
  */
 
 export const BRIDGE = "the app's bridge for the command line";
-export const PROXY = "the proxy between quarn and the account server";
+const PROXY = "the proxy between quarn and the account server";
 export const ACCOUNT = "the account server";
 export const STANDALONE = "the quarn server";
 
@@ -19,7 +20,7 @@ const PROTOCOL_TYPES = ["application/json", "application/proto", STREAM_TYPE];
 export const isStream = (type: string) => type.startsWith(STREAM_TYPE);
 
 /** How the caller must be answered. */
-export interface Caller {
+interface Caller {
   /** The content type of its request. */
   type?: string;
   stream?: boolean;
@@ -33,7 +34,7 @@ interface Told extends Caller {
   mendable?: boolean;
 }
 
-export function frayed(hop: string, what: string, told: Told = {}): Response {
+function frayed(hop: string, what: string, told: Told = {}): Response {
   const { stream, type, code = "unavailable", mendable } = told;
   const error = { code, message: sentence(hop, what) };
   const headers = new Headers({ "X-Quarn-Frayed": hop });
@@ -99,7 +100,7 @@ function networkFailure(failure: unknown): (Error & { code: string }) | undefine
 export const messageOf = (failure: unknown) =>
   failure instanceof Error ? failure.message : String(failure);
 
-export function reason(failure: unknown): Reason {
+function reason(failure: unknown): Reason {
   const cause = networkFailure(failure);
   return (
     (cause && REASONS[cause.code]) ?? {
@@ -118,7 +119,7 @@ export function inWords(failure: unknown, hop = serverHop()): unknown {
   return new Error(sentence(hop, beyondReach(reason(failure).why)), { cause });
 }
 
-export function unreachable(failure: unknown, caller: Caller = {}): Response {
+function unreachable(failure: unknown, caller: Caller = {}): Response {
   const { why, mendable } = reason(failure);
   return frayed(caller.hop ?? ACCOUNT, beyondReach(why), { ...caller, mendable });
 }
@@ -140,8 +141,7 @@ export function described(answer: Response, caller: Caller = {}): Response {
   if (PROTOCOL_TYPES.some((known) => type.startsWith(known)) || !(denied || status >= 500))
     return answer;
 
-  // Unread, it would hold its connection.
-  answer.body?.cancel().catch(() => {});
+  discard(answer);
   const hop = caller.hop ?? ACCOUNT;
   if (denied) {
     const code = status === 401 ? "unauthenticated" : "permission_denied";
@@ -156,7 +156,7 @@ export function described(answer: Response, caller: Caller = {}): Response {
   return frayed(hop, what, { ...caller, mendable });
 }
 
-export function cloudflareSays(status: number): string {
+function cloudflareSays(status: number): string {
   switch (status) {
     case 524:
       return "(Cloudflare) gave up: the account server took more than 100 seconds to answer (524)";

@@ -1,7 +1,8 @@
 import { config } from "../config";
+import { discard } from "../discard";
 import { inWords } from "./frayed";
 
-export interface ServerRequest {
+interface ServerRequest {
   method?: string;
   headers?: HeadersInit;
   /** Bytes that come bit by bit are sent as they come. */
@@ -38,8 +39,7 @@ export async function serverFetch(path: string, request: ServerRequest = {}): Pr
   const answer = await send(address + path, { ...request, headers }, redirect);
   if (!mayLieElsewhere || answer.status < 300 || answer.status >= 400) return answer;
 
-  // Unread, it would hold its connection.
-  answer.body?.cancel().catch(() => {});
+  discard(answer);
   const target = downloadAddress(answer.headers.get("Location"), address);
   // The token stays between this computer and the server.
   return send(target, { signal: request.signal }, "error");

@@ -1,3 +1,4 @@
+import { textOf } from "../json";
 import type { OnshapeAnswer } from "./requests";
 
 /** Onshape wants a login for what it was asked. */
@@ -22,7 +23,6 @@ export function readSessionInfo(answer: OnshapeAnswer): Session | undefined {
     return undefined;
   }
   if (info.isGuest !== false) return nobody;
-  const text = (value: unknown) => (typeof value === "string" ? value : "");
-  const full = [info.firstName, info.lastName].map(text).filter(Boolean).join(" ");
-  return { signedIn: true, name: text(info.name) || full || text(info.email) };
+  const full = [info.firstName, info.lastName].map(textOf).filter(Boolean).join(" ");
+  return { signedIn: true, name: textOf(info.name) || full || textOf(info.email) };
 }

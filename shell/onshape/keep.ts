@@ -1,18 +1,13 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { userFile } from "../installation";
+import { objectIn } from "../json";
 
 const GB = 2 ** 30;
 
 /** Where the agent keeps files of Onshape, and how many bytes at most; `text` is what a person set. */
 export function keepPlace(text: string | undefined, userData: string) {
-  let set: { dir?: unknown; maxGB?: unknown } = {};
-  try {
-    set = JSON.parse(text ?? "") ?? {};
-  } catch {
-    // Nothing is set.
-  }
-  const { dir, maxGB } = set;
+  const { dir, maxGB } = objectIn(text ?? "") ?? {};
   return {
     folder: typeof dir === "string" && dir.startsWith("/") ? dir : join(userData, "onshape"),
     limit: Math.round(

@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
-import { safeStorage } from "electron";
-import { canSeal } from "../config";
-import { inTurn, jsonText, PRIVATE, readJson, replaceNow } from "../files";
+import { inTurn, PRIVATE, readJson, replaceNow } from "../files";
 import { Hearers } from "../hearers";
 import { userFile } from "../installation";
+import { jsonText, textOf } from "../json";
+import { seal, unseal } from "../secrets";
 
 /**
  * What the person last signed in to Onshape with. The password is only ever written as the system's
@@ -22,28 +22,10 @@ const file = () => userFile("onshape-signin.json");
 const changes = new Hearers();
 export const onKeptChange = (hear: () => void) => changes.add(hear);
 
-function sealed(password: string): string | undefined {
-  try {
-    return password && canSeal()
-      ? safeStorage.encryptString(password).toString("base64")
-      : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-function opened(password: string): string {
-  try {
-    return canSeal() ? safeStorage.decryptString(Buffer.from(password, "base64")) : "";
-  } catch {
-    return "";
-  }
-}
-
-async function read(): Promise<{ email: string; password?: string } | undefined> {
-  const { email, password } = ((await readJson(file())) ?? {}) as Record<string, unknown>;
-  if (typeof email !== "string" || !email) return undefined;
-  return { email, ...(typeof password === "string" && password && { password }) };
+async function read() {
+  const kept = await readJson(file());
+  const email = textOf(kept?.email);
+  return email ? { email, password: textOf(kept?.password) } : undefined;
 }
 
 const write = (kept: { email: string; password?: string | undefined }) =>
@@ -58,14 +40,14 @@ async function change(how: () => Promise<unknown>) {
 export async function savedSignIn(): Promise<KeptSignIn | undefined> {
   const kept = await read();
   if (!kept) return undefined;
-  const password = kept.password ? opened(kept.password) : "";
+  const password = kept.password ? unseal(kept.password) : "";
   return { email: kept.email, password, unsealable: Boolean(kept.password) && !password };
 }
 
 export const isKept = async () => Boolean((await savedSignIn())?.password);
 
 export const saveSignIn = (email: string, password: string) =>
-  change(() => write({ email, password: sealed(password) }));
+  change(() => write({ email, password: seal(password) }));
 
 /** Keeps the email for the next sign-in. */
 export const forgetPassword = () =>

@@ -13,7 +13,6 @@ vi.mock("../files", () => ({
   replaceFile: async (name: string, text: string) => {
     files[name] = JSON.parse(text);
   },
-  jsonText: JSON.stringify,
   inTurn: async () => {
     delete files["onshape.json"];
   },

@@ -1,8 +1,9 @@
 import { rm } from "node:fs/promises";
 import type { OnshapeLogin } from "../../bridge/records";
-import { inTurn, jsonText, PRIVATE, readJson, replaceFile } from "../files";
+import { inTurn, PRIVATE, readJson, replaceFile } from "../files";
 import { Hearers } from "../hearers";
 import { userFile } from "../installation";
+import { jsonText, textOf } from "../json";
 import { clock, type Timer } from "../surroundings";
 import { readSessionInfo, type Session } from "./answers";
 import { forgetSignIn, isKept, onKeptChange } from "./kept-sign-in";
@@ -44,8 +45,8 @@ const file = () => userFile("onshape.json");
 export async function startLogin(ask: AskOnshape, again: typeof signInAgain): Promise<void> {
   request = ask;
   signInAgain = again;
-  const kept = (await readJson(file())) as { name?: unknown } | null | undefined;
-  if (kept) remembered = typeof kept.name === "string" ? kept.name : "";
+  const kept = await readJson(file());
+  if (kept) remembered = textOf(kept.name);
   record = { state: "checking", name: remembered ?? "", ended: false, kept: await isKept() };
   onKeptChange(async () => {
     const now = await isKept();

@@ -1,8 +1,8 @@
-import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { OnshapeLogin } from "../../bridge/records";
 import { messageOf } from "../forwarding/frayed";
+import { isSecret, makeSecret } from "../secrets";
 import { clock } from "../surroundings";
 import { onshapeKeepEnv } from "./keep";
 import type { AskOnshape, OnshapeAnswer } from "./requests";
@@ -30,7 +30,7 @@ export const onshapeAgentEnv = (): Record<string, string> =>
 
 /** Opens the agent's way to Onshape: on this computer only, and only for who has this run's secret. */
 export async function startPassthrough(needs: Needs, holdMs = HOLD_MS) {
-  const secret = randomBytes(32).toString("hex");
+  const secret = makeSecret();
   const server = createServer(async (request, response) => {
     try {
       if (!isAgent(request, host, secret)) {
@@ -57,15 +57,10 @@ export async function startPassthrough(needs: Needs, holdMs = HOLD_MS) {
 }
 
 /** Pages of a browser tell their origin, and may reach this port by another name. */
-function isAgent({ headers }: IncomingMessage, host: string, secret: string): boolean {
-  const given = Buffer.from(String(headers[SECRET_HEADER] ?? ""));
-  return (
-    headers.origin === undefined &&
-    headers.host === host &&
-    given.length === secret.length &&
-    timingSafeEqual(given, Buffer.from(secret))
-  );
-}
+const isAgent = ({ headers }: IncomingMessage, host: string, secret: string) =>
+  headers.origin === undefined &&
+  headers.host === host &&
+  isSecret(String(headers[SECRET_HEADER]), secret);
 
 function json(response: ServerResponse, status: number, answer: object) {
   response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(answer));

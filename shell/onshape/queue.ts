@@ -4,7 +4,7 @@ import type { AskOnshape, OnshapeAnswer, OnshapeRequest } from "./requests";
 import { endpointOf, isPicture, whatFor } from "./words";
 
 /** Least time between the end of one request to Onshape and the start of the next. */
-export const GAP_MS = 500;
+const GAP_MS = 500;
 const DONE_KEPT = 40;
 
 interface Entry {
@@ -13,7 +13,7 @@ interface Entry {
   answer(answered: Promise<OnshapeAnswer>): void;
 }
 
-export interface OnshapeQueue {
+interface OnshapeQueue {
   request: AskOnshape;
   state(): OnshapeQueueSnapshot;
 }

@@ -1,5 +1,6 @@
 import { type Cookie, type Session, session } from "electron";
 import { ONSHAPE } from "../outside";
+import { denyPermissions } from "../sign-in-page";
 import { clock } from "../surroundings";
 
 const KEEP_DAYS = 30;
@@ -25,8 +26,7 @@ let made: Session | undefined;
 export function onshapeSession(): Session {
   if (made) return made;
   made = session.fromPartition("persist:onshape");
-  made.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
-  made.setPermissionCheckHandler(() => false);
+  denyPermissions(made);
   keepCookies(made);
   return made;
 }

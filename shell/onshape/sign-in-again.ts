@@ -1,10 +1,11 @@
-import { BrowserWindow } from "electron";
+import type { BrowserWindow } from "electron";
 import { track } from "../analytics";
 import { logLine } from "../logs";
+import { signInPage } from "../sign-in-page";
 import { clock, type Timer } from "../surroundings";
 import { type KeptSignIn, savedSignIn } from "./kept-sign-in";
 import { onshapeSession } from "./session";
-import { fill, signInPage } from "./sign-in-form";
+import { fill, signInAddress } from "./sign-in-form";
 import { nextSignIn, type SignInOutcome } from "./sign-in-watch";
 import { TIMEOUT_MS } from "./transport";
 
@@ -40,17 +41,10 @@ export async function signInAgain(stop: AbortSignal): Promise<AgainOutcome> {
 }
 
 async function attempt(kept: KeptSignIn, stop: AbortSignal): Promise<SignInOutcome> {
-  const window = new BrowserWindow({
+  const window = signInPage({
     show: false,
-    webPreferences: {
-      session: onshapeSession(),
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      backgroundThrottling: false,
-    },
+    webPreferences: { session: onshapeSession(), backgroundThrottling: false },
   });
-  window.webContents.setWindowOpenHandler(() => ({ action: "deny" }));
   let limit: Timer | undefined;
   // A page that never loads must not hold up every later check.
   const stopped = new Promise<SignInOutcome>((done) => {
@@ -70,7 +64,7 @@ async function attempt(kept: KeptSignIn, stop: AbortSignal): Promise<SignInOutco
 }
 
 async function signIn({ webContents }: BrowserWindow, { email, password }: KeptSignIn) {
-  await webContents.loadURL(signInPage(email));
+  await webContents.loadURL(signInAddress(email));
   const answered = nextSignIn(ANSWER_MS);
   const outcome = (await fill(webContents, password)) ? await answered : "failed";
   if (outcome === "signed-in") await onshapeSession().cookies.flushStore();

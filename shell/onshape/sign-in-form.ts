@@ -7,7 +7,7 @@ import { isOnshape } from "./session";
 const READY_MS = 20_000;
 const LOOK_MS = 200;
 
-export const signInPage = (email = "") =>
+export const signInAddress = (email = "") =>
   `${ONSHAPE}/signin${email && `?page=2&email=${encodeURIComponent(email)}`}`;
 
 /**

@@ -1,4 +1,5 @@
 import type { Session } from "electron";
+import { objectIn, textOf } from "../json";
 import { ONSHAPE } from "../outside";
 import { clock } from "../surroundings";
 import { forgetPassword, savedSignIn, saveSignIn } from "./kept-sign-in";
@@ -49,13 +50,11 @@ export function watchSignIns({ webRequest }: Session) {
 }
 
 function typedIn(body: Buffer): Typed | undefined {
-  try {
-    const { email, password, totp } = JSON.parse(body.toString("utf8"));
-    const isText = (value: unknown) => typeof value === "string" && value !== "";
-    return isText(email) && isText(password) ? { email, password, code: isText(totp) } : undefined;
-  } catch {
-    return undefined;
-  }
+  const found = objectIn(body.toString("utf8"));
+  const [email = "", password = "", totp] = [found?.email, found?.password, found?.totp].map(
+    textOf,
+  );
+  return email && password ? { email, password, code: Boolean(totp) } : undefined;
 }
 
 function outcomeOf(

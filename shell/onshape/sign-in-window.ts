@@ -1,9 +1,10 @@
-import { BrowserWindow } from "electron";
+import type { BrowserWindow } from "electron";
 import { openExternal } from "../pages";
+import { signInPage } from "../sign-in-page";
 import { savedSignIn } from "./kept-sign-in";
 import { checkLogin, login } from "./login";
 import { isOnshape, onshapeSession } from "./session";
-import { fill, signInPage } from "./sign-in-form";
+import { fill, signInAddress } from "./sign-in-form";
 
 let open: BrowserWindow | undefined;
 
@@ -18,21 +19,14 @@ export async function openSignIn(): Promise<void> {
   if (show()) return;
   const { state } = await checkLogin();
   if (state === "signed-in" || show()) return;
-  const window = new BrowserWindow({
+  const window = signInPage({
     width: 480,
     height: 700,
     title: "Sign in to Onshape",
     show: false,
-    autoHideMenuBar: true,
-    webPreferences: {
-      session: onshapeSession(),
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-    },
+    webPreferences: { session: onshapeSession() },
   });
   open = window;
-  window.on("page-title-updated", (event) => event.preventDefault());
   window.once("ready-to-show", () => show(window));
   window.on("closed", () => {
     open = undefined;
@@ -43,11 +37,6 @@ export async function openSignIn(): Promise<void> {
     openExternal(url);
     return { action: "deny" };
   });
-  const guard = (event: { url: string; preventDefault(): void }) => {
-    if (!event.url.startsWith("https://")) event.preventDefault();
-  };
-  webContents.on("will-navigate", guard);
-  webContents.on("will-redirect", guard);
   webContents.on("did-navigate", (_event, url) => void arrived(window, url));
   webContents.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (isMainFrame) void arrived(window, url);
@@ -71,7 +60,7 @@ Onshape cannot be reached. Close this window, and try again once this computer i
 async function load(window: BrowserWindow) {
   const kept = await savedSignIn();
   try {
-    await window.loadURL(signInPage(kept?.email));
+    await window.loadURL(signInAddress(kept?.email));
   } catch (error) {
     // A page that sends itself on has only left. One that never came would never show its window.
     if ((error as { code?: string }).code !== "ERR_ABORTED" && !window.isDestroyed()) {

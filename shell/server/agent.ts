@@ -1,10 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
+import type { ChildProcess } from "node:child_process";
 import { config, isConfigured } from "../config";
 import { KeptProgram } from "../kept-program";
 import { programLog } from "../logs";
 import { onshapeAgentEnv } from "../onshape/passthrough";
-import { binary } from "./binary";
+import { startBinary } from "./binary";
 
 /** So that switches in quick succession start one agent, for the last of them. */
 const RESTART_MS = 500;
@@ -25,20 +24,8 @@ export function restartAgent() {
 
 function launch(): ChildProcess | undefined {
   const record = config();
-  if (!isConfigured(record) || !existsSync(binary())) return undefined;
-  const child = spawn(binary(), ["agent", "-onshape"], {
-    stdio: ["pipe", "pipe", "pipe"],
-    windowsHide: true,
-    env: {
-      ...process.env,
-      QUARN_SERVER: record.server,
-      QUARN_TOKEN: record.token,
-      ...onshapeAgentEnv(),
-    },
-  });
-  if (child.pid === undefined) return child; // Its error is on the way.
-  for (const output of [child.stdout, child.stderr]) {
-    output.on("data", (text) => log().write(text));
-  }
-  return child;
+  if (!isConfigured(record)) return undefined;
+  const { server, token } = record;
+  const env = { QUARN_SERVER: server, QUARN_TOKEN: token, ...onshapeAgentEnv() };
+  return startBinary(["agent", "-onshape"], log, env);
 }

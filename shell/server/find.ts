@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { quarnAddress } from "../../bridge/address";
 import type { FoundQuarn } from "../../bridge/records";
+import { textOf } from "../json";
 import { binary } from "./binary";
 
 /** The quarns that answer on the local network; none when looking fails. */
@@ -28,14 +29,13 @@ export function parseFound(text: string): FoundQuarn[] {
     return [];
   }
   if (!Array.isArray(list)) return [];
-  const words = (value: unknown) => (typeof value === "string" ? value : "");
   const found = new Map<string, FoundQuarn>();
   for (const element of list) {
-    const address = quarnAddress(words(element?.address));
-    const id = words(element?.id);
+    const address = quarnAddress(textOf(element?.address));
+    const id = textOf(element?.id);
     if (!address || found.has(id || address)) continue;
-    const name = words(element.name) || address;
-    found.set(id || address, { address, id, name, version: words(element.version) });
+    const name = textOf(element.name) || address;
+    found.set(id || address, { address, id, name, version: textOf(element.version) });
   }
   return [...found.values()].sort((a, b) => a.name.localeCompare(b.name));
 }

@@ -1,11 +1,11 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
+import type { ChildProcess } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { userFile } from "../installation";
+import { objectIn, textOf } from "../json";
 import { KeptProgram } from "../kept-program";
 import { programLog } from "../logs";
-import { binary } from "./binary";
+import { startBinary } from "./binary";
 
 /** Where the host serves, and the token that opens it. */
 export interface Announcement {
@@ -31,15 +31,9 @@ export const stopHost = () => host.stop();
 export const hostRuns = () => host.runs();
 
 function launch(): ChildProcess | undefined {
-  if (!existsSync(binary())) return undefined;
-  const child = spawn(binary(), ["host", "-data", userFile("host"), "-with-app"], {
-    stdio: ["pipe", "pipe", "pipe"],
-    windowsHide: true,
-  });
-  if (child.pid === undefined) return child; // Its error is on the way.
-  child.stderr.on("data", (text) => log().write(text));
+  const child = startBinary(["host", "-data", userFile("host"), "-with-app"], log);
+  if (!child?.stdout) return child;
   createInterface({ input: child.stdout }).on("line", (line) => {
-    log().write(`${line}\n`);
     const server = announcedIn(line);
     if (server) void announce(child, server);
   });
@@ -48,14 +42,7 @@ function launch(): ChildProcess | undefined {
 }
 
 /** The address a line of the host's output announces, if any. */
-export function announcedIn(line: string): string {
-  try {
-    const { server } = JSON.parse(line);
-    return typeof server === "string" ? server : "";
-  } catch {
-    return "";
-  }
-}
+export const announcedIn = (line: string) => textOf(objectIn(line)?.server);
 
 async function announce(child: ChildProcess, server: string) {
   const token = await readFile(userFile("host", "app.token"), "utf8").catch(() => "");

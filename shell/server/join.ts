@@ -1,4 +1,6 @@
 import { joinCode, quarnAddress } from "../../bridge/address";
+import { discard } from "../discard";
+import { objectIn, textOf } from "../json";
 import type { Announcement } from "./host";
 
 const ASK_TIMEOUT = 10_000;
@@ -41,7 +43,7 @@ export async function joinQuarn(
     return { problem: reachProblem(server, failure) };
   }
   if (!answer.ok) return { problem: joinProblem(answer.status, text) };
-  const token = textIn(text, "token");
+  const token = textOf(objectIn(text)?.token);
   if (!token) {
     return {
       problem: "That address answered, but it did not give a token. Does it run the newest quarn?",
@@ -52,14 +54,15 @@ export async function joinQuarn(
 }
 
 /** Empty when the quarn takes the token, else a sentence. */
-export async function accepts(server: string, token: string): Promise<string> {
+async function accepts(server: string, token: string): Promise<string> {
   try {
-    const { ok, status, body } = await ask(
+    const answer = await ask(
       `${server}/quarn.v1.PrinterService/ListPrinters`,
       {},
       { Authorization: `Bearer ${token}` },
     );
-    body?.cancel().catch(() => {});
+    discard(answer);
+    const { ok, status } = answer;
     if (ok) return "";
     return status === 401 || status === 403
       ? "The quarn made a token and then did not take it."
@@ -88,8 +91,8 @@ export function reachProblem(server: string, failure: unknown): string {
   return `No quarn answered at ${server}${why ? `: ${why}` : ""}.`;
 }
 
-export function joinProblem(status: number, text: string): string {
-  const message = textIn(text, "message").trim();
+function joinProblem(status: number, text: string): string {
+  const message = textOf(objectIn(text)?.message).trim();
   if (message) return sentence(message);
   return status === 404
     ? "That address answered, but not as a quarn that can be joined. Does it run the newest quarn?"
@@ -100,14 +103,4 @@ export function sentence(words: string): string {
   const text = words.trim();
   const end = /[.!?]$/.test(text) ? "" : ".";
   return text.charAt(0).toUpperCase() + text.slice(1) + end;
-}
-
-/** One text of a JSON object; empty when it is not there. */
-function textIn(json: string, member: string): string {
-  try {
-    const value = JSON.parse(json)?.[member];
-    return typeof value === "string" ? value : "";
-  } catch {
-    return "";
-  }
 }

@@ -3,7 +3,7 @@ import type { Surroundings } from "../../shell/surroundings";
 import { MovableClock } from "./clock";
 
 /** How the desktop seals secrets: a real store, text that is only obscured, nothing, or a store whose key was lost. */
-export type Sealing = "store" | "basic_text" | "none" | "changed";
+type Sealing = "store" | "basic_text" | "none" | "changed";
 
 /** What the shell reads of its surroundings, the same object for the whole run. */
 export const surroundings = {
@@ -31,7 +31,7 @@ export const desk = {
   workArea: { x: 0, y: 0, width: 1920, height: 1040 } as Rectangle,
 };
 
-export interface Call {
+interface Call {
   name: string;
   args: unknown[];
 }

@@ -6,6 +6,8 @@ const pause = () => new Promise((done) => setTimeout(done, 25));
 
 /** An application that starts hidden opens no main window: after this it can be driven all the same. */
 const HIDDEN_MS = 5000;
+/** So can one whose page draws nothing. */
+const BLANK_MS = 30_000;
 /** The server program may be missing: the window can be driven without it. */
 const SERVER_MS = 20_000;
 
@@ -51,8 +53,9 @@ export async function serverOf(data: string): Promise<string> {
 
 /** The main window shows its page, and the page knows the settings: it starts anew when they change. */
 export async function windowOpened(data: string): Promise<void> {
-  const until = Date.now() + HIDDEN_MS;
-  while (Date.now() < until) {
+  const began = Date.now();
+  const opens = () => BrowserWindow.getAllWindows().some((window) => window.isVisible());
+  while (Date.now() - began < (opens() ? BLANK_MS : HIDDEN_MS)) {
     const changed =
       statSync(join(data, "config.json"), { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN;
     const drawn = await mainWindow()

@@ -41,7 +41,7 @@ export class Emitter extends EventEmitter {
 }
 
 /** An event whose default a listener may prevent. */
-export class Cancellable {
+class Cancellable {
   defaultPrevented = false;
   preventDefault = (): void => {
     this.defaultPrevented = true;

@@ -9,7 +9,7 @@ import { documents, signIn } from "./pages";
 export const HOST = "cad.onshape.com";
 
 /** The one person who has a login here. */
-export interface Person {
+interface Person {
   email: string;
   name: string;
   password: string;

@@ -1,6 +1,6 @@
 import type { Link } from "./messages";
 
-export type Preload = (require: (name: string) => unknown, module: object, exports: object) => void;
+type Preload = (require: (name: string) => unknown, module: object, exports: object) => void;
 
 /** Runs the preload script with what Electron gives a sandboxed one. */
 export function runPreload(
