@@ -202,10 +202,7 @@ export function away(drive: string, picture: boolean): Response {
   const headers = { "X-Quarn-Away": driveHeader(drive), "Cache-Control": "no-store" };
   return picture
     ? new Response(awayPicture(drive), { headers: { ...headers, "Content-Type": "image/svg+xml" } })
-    : new Response(new Away(drive).message, {
-        status: 503,
-        headers: { ...headers, "Content-Type": "text/plain;charset=utf-8" },
-      });
+    : new Response(new Away(drive).message, { status: 503, headers });
 }
 
 export function awayPicture(drive: string): string {

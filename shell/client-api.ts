@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { config, isConfigured } from "./config";
 import { inTurn, PRIVATE, replaceNow } from "./files";
-import { ACCOUNT, BRIDGE, described, failed, isStream, messageOf } from "./forwarding/frayed";
+import { ACCOUNT, BRIDGE, described, failed, messageOf } from "./forwarding/frayed";
 import { serverFetch } from "./forwarding/server-fetch";
 import { userFile } from "./installation";
 import { isSecret, makeSecret } from "./secrets";
@@ -124,16 +124,14 @@ async function forward(request: IncomingMessage, signal: AbortSignal): Promise<R
     headers.set(name, values.join(", "));
   }
   headers.delete("Cookie");
-  const type = headers.get("Content-Type") ?? "";
-  const caller = { type, stream: isStream(type), hop: ACCOUNT };
+  const caller = { type: headers.get("Content-Type") ?? "", hop: ACCOUNT };
   const body = method === "GET" || method === "HEAD" ? undefined : request;
   try {
     const given = await serverFetch(url, { method, headers, body, signal });
     return isCall ? described(given, caller) : given;
   } catch (failure) {
     if (isCall) return failed(failure, BRIDGE, caller);
-    const headers = { "Content-Type": "text/plain; charset=utf-8" };
-    return new Response(messageOf(failure), { status: 502, headers });
+    return new Response(messageOf(failure), { status: 502 });
   }
 }
 

@@ -3,6 +3,8 @@ import { ACCOUNT, described, failed, STANDALONE } from "./frayed";
 
 vi.mock("../config", () => ({ config: () => ({}) }));
 
+const caller = { type: "application/proto", hop: STANDALONE };
+
 async function told(answer: Response) {
   const { code, message } = await answer.json();
   return [code, message, answer.headers.get("X-Quarn-Mendable")];
@@ -43,7 +45,7 @@ test.each([
     "1",
   ],
 ])("a foreign %i becomes an error that says who answered", async (status, headers, ...expected) => {
-  const answer = described(foreign(status, headers), { hop: STANDALONE });
+  const answer = described(foreign(status, headers), caller);
   expect(answer.status).toBe(503);
   expect(answer.headers.get("X-Quarn-Frayed")).toBeTruthy();
   expect(await told(answer)).toEqual(expected);
@@ -55,7 +57,7 @@ test("the server's own refusals and everything below 500 pass unchanged", () => 
     foreign(500, { "Content-Type": "application/proto" }),
     foreign(404),
   ])
-    expect(described(answer)).toBe(answer);
+    expect(described(answer, caller)).toBe(answer);
 });
 
 const fetchFailed = (code: string, message = code) =>
@@ -69,7 +71,7 @@ test.each([
   [fetchFailed("ENOTFOUND"), "(no such host)", null],
   [fetchFailed("CERT_HAS_EXPIRED", "certificate has expired"), "(certificate has expired)", null],
 ])("%# a network failure says what went wrong", async (failure, why, mendable) => {
-  expect(await told(failed(failure, ACCOUNT, { hop: STANDALONE }))).toEqual([
+  expect(await told(failed(failure, ACCOUNT, caller))).toEqual([
     "unavailable",
     `The quarn server cannot be reached from this computer ${why}`,
     mendable,
@@ -78,7 +80,7 @@ test.each([
 
 test("a stream gets a well-formed stream that ends with the error", async () => {
   const type = "application/connect+proto";
-  const answer = failed(new Error("größer als gedacht"), ACCOUNT, { stream: true, type });
+  const answer = failed(new Error("größer als gedacht"), ACCOUNT, { type, hop: STANDALONE });
   expect(answer.status).toBe(200);
   expect(answer.headers.get("Content-Type")).toBe(type);
   const frame = Buffer.from(await answer.arrayBuffer());

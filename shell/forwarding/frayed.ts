@@ -22,10 +22,9 @@ export const isStream = (type: string) => type.startsWith(STREAM_TYPE);
 /** How the caller must be answered. */
 interface Caller {
   /** The content type of its request. */
-  type?: string;
-  stream?: boolean;
+  type: string;
   /** The server's name, where the server is what failed. */
-  hop?: string;
+  hop: string;
 }
 
 interface Told extends Caller {
@@ -34,13 +33,13 @@ interface Told extends Caller {
   mendable?: boolean;
 }
 
-function frayed(hop: string, what: string, told: Told = {}): Response {
-  const { stream, type, code = "unavailable", mendable } = told;
+function frayed(hop: string, what: string, told: Told): Response {
+  const { type, code = "unavailable", mendable } = told;
   const error = { code, message: sentence(hop, what) };
   const headers = new Headers({ "X-Quarn-Frayed": hop });
   if (mendable) headers.set("X-Quarn-Mendable", "1");
-  if (stream) {
-    headers.set("Content-Type", type || `${STREAM_TYPE}proto`);
+  if (isStream(type)) {
+    headers.set("Content-Type", type);
     return new Response(endOfStream({ error }), { status: 200, headers });
   }
   headers.set("Content-Type", "application/json");
@@ -119,13 +118,13 @@ export function inWords(failure: unknown, hop = serverHop()): unknown {
   return new Error(sentence(hop, beyondReach(reason(failure).why)), { cause });
 }
 
-function unreachable(failure: unknown, caller: Caller = {}): Response {
+function unreachable(failure: unknown, caller: Caller): Response {
   const { why, mendable } = reason(failure);
-  return frayed(caller.hop ?? ACCOUNT, beyondReach(why), { ...caller, mendable });
+  return frayed(caller.hop, beyondReach(why), { ...caller, mendable });
 }
 
 /** A call that was not passed on; `hop` is who gave up when the network is not to blame. */
-export function failed(failure: unknown, hop: string, caller: Caller = {}): Response {
+export function failed(failure: unknown, hop: string, caller: Caller): Response {
   return networkFailure(failure)
     ? unreachable(failure, caller)
     : frayed(hop, `failed to pass the call on: ${messageOf(failure)}`, caller);
@@ -134,7 +133,7 @@ export function failed(failure: unknown, hop: string, caller: Caller = {}): Resp
 const between = (low: number, status: number, high: number) => low <= status && status <= high;
 
 /** The answer itself when it is the server's own, else an error that tells who answered instead. */
-export function described(answer: Response, caller: Caller = {}): Response {
+export function described(answer: Response, caller: Caller): Response {
   const { status, headers } = answer;
   const type = headers.get("Content-Type") ?? "";
   const denied = status === 401 || status === 403;
@@ -142,7 +141,7 @@ export function described(answer: Response, caller: Caller = {}): Response {
     return answer;
 
   discard(answer);
-  const hop = caller.hop ?? ACCOUNT;
+  const { hop } = caller;
   if (denied) {
     const code = status === 401 ? "unauthenticated" : "permission_denied";
     return frayed(hop, `refused this computer's token (${status})`, { ...caller, code });

@@ -53,7 +53,7 @@ async function answer(request: Request): Promise<Response> {
   const { pathname, search } = new URL(request.url);
   const type = request.headers.get("Content-Type") ?? "";
   const isCall = pathname.startsWith("/quarn.v1.");
-  const caller = { type, stream: isStream(type), hop: serverHop() };
+  const caller = { type, hop: serverHop() };
   try {
     const sha = request.method === "GET" && /^\/blobs\/([0-9a-f]{64})$/.exec(pathname)?.[1];
     if (sha) return await file(sha, request);
@@ -64,7 +64,7 @@ async function answer(request: Request): Promise<Response> {
       return isCall ? described(answer, caller) : answer;
     };
     const page = request.headers.get("X-Quarn-Page");
-    if (!caller.stream || !page) return await forward(request.signal);
+    if (!isStream(type) || !page) return await forward(request.signal);
 
     const stream = streams.start(page, pathname, request.signal);
     try {
@@ -75,10 +75,7 @@ async function answer(request: Request): Promise<Response> {
     }
   } catch (failure) {
     if (isCall && !request.signal.aborted) return failed(failure, caller.hop, caller);
-    return new Response(messageOf(failure), {
-      status: 502,
-      headers: { "Content-Type": "text/plain" },
-    });
+    return new Response(messageOf(failure), { status: 502 });
   }
 }
 
