@@ -3,19 +3,47 @@ const LIST = '[role="listbox"]';
 
 /**
  * Lets the Tab key reach one row of a list: the chosen one, else the first that can be pressed.
- * Rows come, go and are chosen without a word to their list, so it looks for itself.
+ * Rows come, go and are chosen without a word to their list, so it looks for itself. Whatever loses
+ * the focus by being moved has it again; when it is gone, its row or the one in its place does.
  */
 export function tabStop(list: HTMLElement): () => void {
   let stop: HTMLElement | null = null;
-  const settle = () => {
+  let focused: HTMLElement | undefined;
+  let row: HTMLElement | null = null;
+  let place = -1;
+
+  const settle = (changes: MutationRecord[]) => {
     const next =
       list.querySelector<HTMLElement>(`${OPTION}[aria-selected="true"]`) ??
       list.querySelector<HTMLElement>(OPTION);
-    if (next === stop) return;
-    if (stop) stop.tabIndex = -1;
-    if (next) next.tabIndex = 0;
-    stop = next;
+    if (next !== stop) {
+      if (stop) stop.tabIndex = -1;
+      if (next) next.tabIndex = 0;
+      stop = next;
+    }
+    if (row) follow(changes.flatMap(({ removedNodes }) => [...removedNodes]));
   };
+  const follow = (removed: Node[]) => {
+    const rows = [...list.querySelectorAll<HTMLElement>(OPTION)];
+    const at = row ? rows.indexOf(row) : -1;
+    if (at >= 0) place = at;
+    const lost = removed.some((node) => node.contains(focused ?? null));
+    if (!lost || document.activeElement !== document.body) return;
+    const heir = [focused, row].find((one) => one?.isConnected) ?? rows[place] ?? rows.at(-1);
+    heir?.focus();
+  };
+  const enter = ({ target }: FocusEvent) => {
+    focused = target as HTMLElement;
+    row = focused.closest<HTMLElement>(OPTION);
+    if (row) follow([]);
+  };
+  /** What is taken out of the page loses the focus as well, and that is still to be followed. */
+  const leave = ({ target }: FocusEvent) =>
+    queueMicrotask(() => {
+      settle(observer.takeRecords());
+      if (focused === target && document.activeElement !== target) row = null;
+    });
+
   const observer = new MutationObserver(settle);
   observer.observe(list, {
     subtree: true,
@@ -23,8 +51,14 @@ export function tabStop(list: HTMLElement): () => void {
     attributes: true,
     attributeFilter: ["aria-selected", "role"],
   });
-  settle();
-  return () => observer.disconnect();
+  list.addEventListener("focusin", enter);
+  list.addEventListener("focusout", leave);
+  settle([]);
+  return () => {
+    observer.disconnect();
+    list.removeEventListener("focusin", enter);
+    list.removeEventListener("focusout", leave);
+  };
 }
 
 /** The next pressable row before or after this one in its list; rows may stand in wrappers. */
