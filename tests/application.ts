@@ -40,6 +40,8 @@ export interface Application {
   desktop<T = unknown>(action: Record<string, unknown>): Promise<T>;
   /** Steers the simulated server program. */
   simulation<T = unknown>(action: Record<string, unknown>): Promise<T>;
+  /** Has the server refuse the next call of a method. */
+  refuse(method: string, message: string, delayMs?: number): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -120,6 +122,8 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       panel: await page(browser, "panel"),
       desktop: (action) => ask(at.desktop, action),
       simulation: (action) => ask(`${at.server}/simulation`, action),
+      refuse: (method, message, delayMs) =>
+        ask(`${at.server}/simulation`, { next: { method, delayMs, refuse: { message } } }),
       async close() {
         await browser.close();
         await stop();

@@ -8,9 +8,6 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-const refuse = (method: string, message: string) =>
-  app.simulation({ next: { method, refuse: { message } } });
-
 test("a question pops out, and an answer that is refused comes back to it with the reason", async () => {
   const { window } = app;
   await window.getByRole("button", { name: /^Notifications, \d+ waiting/ }).waitFor();
@@ -33,7 +30,7 @@ test("a question pops out, and an answer that is refused comes back to it with t
   await window.keyboard.press("Escape");
   await large.waitFor({ state: "detached" });
 
-  await refuse("NotificationService.AnswerNotification", "Alder is away");
+  await app.refuse("NotificationService.AnswerNotification", "Alder is away");
   await card.getByRole("button", { name: "Keep it" }).click();
   await card.getByRole("button", { name: "That did not work" }).click();
   await card.getByText("Alder is away").waitFor();
@@ -78,7 +75,7 @@ test("the panel is as tall as what it shows, and says why a plate could not be m
   const clear = panel.getByRole("button", { name: "Plate is clear", exact: true });
   await clear.waitFor();
   await expect.poll(fits).toBe(true);
-  await refuse("PrinterService.SetPlateClear", "Somebody else is at it");
+  await app.refuse("PrinterService.SetPlateClear", "Somebody else is at it");
   await clear.click();
   await panel.getByRole("alert").getByText("Somebody else is at it").waitFor();
   await clear.waitFor();

@@ -39,9 +39,6 @@ async function open(name: string) {
   await app.window.getByRole("heading", { level: 1, name }).waitFor();
 }
 
-const refuse = (method: string, message: string, delayMs = 0) =>
-  app.simulation({ next: { method: `PrinterService.${method}`, delayMs, refuse: { message } } });
-
 test("a printer is homed before it moves, and its log tells of each move", async () => {
   const { window } = app;
   await app.simulation({ speed: 20 });
@@ -56,7 +53,7 @@ test("a printer is homed before it moves, and its log tells of each move", async
   await window.getByRole("radio", { name: "Log" }).click();
   await window.getByText("Moved X by -10 mm").waitFor();
 
-  await refuse("Jog", "The head is stuck");
+  await app.refuse("PrinterService.Jog", "The head is stuck");
   await pad.focus();
   await window.keyboard.press("Shift+PageUp");
   await window.getByText("The printer did not take that move").click();
@@ -77,7 +74,7 @@ test("a build plate shows before the server has taken it, and jumps back when re
   const plates = window.getByRole("combobox", { name: "Build plate on Cedar" });
   const side = window.locator("dd", { hasText: "rough side" });
   const rough = { label: "C · rough side up (Textured PEI Plate) · now on Alder" };
-  await refuse("SetBuildPlate", "It lies elsewhere", 500);
+  await app.refuse("PrinterService.SetBuildPlate", "It lies elsewhere", 500);
   await plates.selectOption(rough);
   await side.waitFor();
   await window.getByText("It lies elsewhere").waitFor();
@@ -116,7 +113,7 @@ test("an end G-code that is refused stays as it was written", async () => {
   const end = window.getByRole("textbox", { name: "End G-code" });
   const save = window.getByRole("button", { name: "Save as its own" });
   await end.fill("G28");
-  await refuse("SetPlateChanger", "The kit is busy", 200);
+  await app.refuse("PrinterService.SetPlateChanger", "The kit is busy", 200);
   await save.click();
   await window.getByText("The plate changer could not be set").click();
   await window.getByText("The kit is busy").waitFor();
@@ -132,7 +129,7 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
   await window.getByRole("button", { name: "Change…" }).click();
   const corners = window.getByRole("textbox", { name: "Corners kept clear" });
   await corners.fill("0 0 100 0 100 40 0 40");
-  await refuse("SetPlateChanger", "The plate is off");
+  await app.refuse("PrinterService.SetPlateChanger", "The plate is off");
   await corners.press("Enter");
   await window.getByText("The plate changer could not be set").click();
   await window.getByText("The plate is off").waitFor();

@@ -19,8 +19,6 @@ const button = (name: string) => app.window.getByRole("button", { name, exact: t
 const card = (name: string) => app.window.getByRole("article", { name });
 const says = (text: string | RegExp) => app.window.getByText(text).first().waitFor();
 const go = (path: string) => app.window.evaluate((to) => window.quarn.openWindow(to), path);
-const refuse = (method: string, message: string) =>
-  app.simulation({ next: { method, refuse: { code: "failed_precondition", message } } });
 
 async function idOf(name: string): Promise<string> {
   const { list } = await app.simulation<{ list: Listed[] }>({ list: "printers", limit: 20 });
@@ -35,7 +33,7 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
   await card("Alder")
     .getByRole("button", { name: /^Alder/ })
     .click();
-  await refuse("PrinterService.ControlPrint", "the lid is open");
+  await app.refuse("PrinterService.ControlPrint", "the lid is open");
   await button("Pause").click();
   await open("The printer did not take that");
   await says("the lid is open");
@@ -64,7 +62,7 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
     await app.window.keyboard.press("Enter");
   };
   const titled = (name: string) => app.window.getByRole("heading", { level: 1, name }).waitFor();
-  await refuse("PrinterService.RenamePrinter", "another printer is called Oak");
+  await app.refuse("PrinterService.RenamePrinter", "another printer is called Oak");
   await rename("Oak");
   await open("The new name was not taken");
   await says("another printer is called Oak");
@@ -124,7 +122,7 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   await go("/printers");
   const cedar = card("Cedar");
   const id = await idOf("Cedar");
-  await refuse("PrinterService.SetPlateClear", "its camera sees a print");
+  await app.refuse("PrinterService.SetPlateClear", "its camera sees a print");
   await cedar.getByRole("button", { name: "Mark clear" }).click();
   await cedar.getByRole("button", { name: "The plate could not be marked" }).click();
   await says("its camera sees a print");

@@ -41,9 +41,7 @@ test("the arrow keys carry a print over the heading, and its handle keeps the fo
 test("a print is dragged to its place, and goes back when the server refuses", async () => {
   const before = await order();
   const message = "Somebody else is putting the queue in order";
-  await app.simulation({
-    next: { method: "QueueService.MoveJob", delayMs: 1000, refuse: { message } },
-  });
+  await app.refuse("QueueService.MoveJob", message, 1000);
   // News of the queue ends a drag; then it takes another.
   const dragUp = () =>
     soon(async () => {

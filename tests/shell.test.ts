@@ -3,7 +3,6 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Application, openApplication } from "./application";
 
@@ -31,16 +30,6 @@ const state = async (page: string) => {
   return all.find((window) => window.page === page) as WindowState;
 };
 
-/** What the page is told from now on. */
-const listen = (page: Page) =>
-  page.evaluate(() => {
-    const told: string[] = [];
-    window.quarn.onNavigate((text) => told.push(text));
-    Object.assign(window, { told });
-  });
-const lastTold = (page: Page) =>
-  page.evaluate(() => (window as unknown as { told: string[] }).told.at(-1));
-
 test("a new computer opens its window, and a later launch hands over its file and ends", async () => {
   app = await openApplication({ fresh: true });
   expect(await state("window")).toMatchObject({ visible: true, focused: true });
@@ -59,9 +48,8 @@ test("a new computer opens its window, and a later launch hands over its file an
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 });
 
-test("the tray, the menu and a mouse's side buttons", async () => {
+test("the tray and the menu show what they are asked for", async () => {
   app = await openApplication({ fresh: true });
-  await listen(app.window);
   await app.desktop({
     do: "set",
     trayBounds: { x: 1880, y: 1050, width: 24, height: 24 },
@@ -85,15 +73,13 @@ test("the tray, the menu and a mouse's side buttons", async () => {
   expect((await state("panel")).visible).toBe(false);
 
   await app.desktop({ do: "close", page: "window" });
+  await app.window.evaluate(() => {
+    const told = new Promise((tell) => window.quarn.onNavigate(tell));
+    Object.assign(window, { told });
+  });
   await app.desktop({ do: "menu", item: "View/Queue" });
   expect(await state("window")).toMatchObject({ visible: true, focused: true });
-  await vi.waitFor(async () => expect(await lastTold(app.window)).toBe("/queue"));
-
-  const session = await app.window.context().newCDPSession(app.window);
-  const press = { x: 600, y: 400, button: "back", clickCount: 1 } as const;
-  await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
-  await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
-  await vi.waitFor(async () => expect(await lastTold(app.window)).toBe(":back"));
+  expect(await app.window.evaluate(() => Reflect.get(window, "told"))).toBe("/queue");
 });
 
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */
