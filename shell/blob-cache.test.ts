@@ -6,19 +6,15 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { Away, away, awayPicture, wantsPicture } from "./away";
 import {
-  Away,
-  away,
-  awayPicture,
   blobCacheUse,
   blobDir,
   CACHE_LIMIT,
   CACHE_MAX_AGE,
   cachedBlob,
-  putBlob,
   Recent,
   stale,
-  wantsPicture,
 } from "./blob-cache";
 
 const shell = vi.hoisted(() => ({
@@ -145,11 +141,4 @@ test("unused files go after 30 days, and the least recently used when there are 
   ];
   expect(stale(files, now).map(({ path }) => path)).toEqual(["forgotten", "used before"]);
   expect(stale(files.slice(0, 2), now)).toEqual([]);
-});
-
-test("a refused upload says why", async () => {
-  answers = () => ({ status: 413, body: " too large\n" });
-  await expect(putBlob(CUBE, "Cube & co.stl", Buffer.from("a cube"))).rejects.toThrow(
-    "upload Cube & co.stl: 413 too large",
-  );
 });

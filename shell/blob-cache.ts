@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { open, readdir, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
-import { driveHeader, driveName } from "../bridge/drive-name";
 import type { Bytes, CacheUse } from "../bridge/records";
+import { awayFrom } from "./away";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
 import { replaceNow } from "./files";
@@ -17,13 +17,6 @@ const DAY = 24 * 60 * 60 * 1000;
 export const CACHE_LIMIT = 1024 * MIB;
 export const CACHE_MAX_AGE = 30 * DAY;
 const MAINTAIN_EVERY = 10 * 60 * 1000;
-
-/** A file lies on a drive that is not connected. */
-export class Away extends Error {
-  constructor(readonly drive: string) {
-    super(`On ${drive}, which is not connected`);
-  }
-}
 
 /** Files by hash, the least recently used first. */
 export class Recent {
@@ -128,12 +121,6 @@ async function fetchBlob(sha: string): Promise<Bytes> {
   return bytes;
 }
 
-/** The failure that an answer stands for when its file lies on a drive that is not connected. */
-export function awayFrom(answer: Response): Away | undefined {
-  const drive = answer.status === 503 && answer.headers.get("X-Quarn-Away");
-  return drive ? new Away(driveName(drive)) : undefined;
-}
-
 interface Kept {
   path: string;
   size: number;
@@ -193,51 +180,4 @@ function maintain() {
   // A hosting computer has the files themselves.
   const work = isHost(config()) ? rm(folder, { recursive: true, force: true }) : trim(folder);
   work.catch(() => {});
-}
-
-export const wantsPicture = ({ headers }: Request) =>
-  headers.get("Sec-Fetch-Dest") === "image" || !!headers.get("Accept")?.startsWith("image/");
-
-export function away(drive: string, picture: boolean): Response {
-  const headers = { "X-Quarn-Away": driveHeader(drive), "Cache-Control": "no-store" };
-  return picture
-    ? new Response(awayPicture(drive), { headers: { ...headers, "Content-Type": "image/svg+xml" } })
-    : new Response(new Away(drive).message, { status: 503, headers });
-}
-
-export function awayPicture(drive: string): string {
-  const name = drive.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="180" viewBox="0 0 240 180">
-<style>
-  svg { opacity: 0.45 }
-  g { fill: none; stroke: #000; stroke-width: 3; stroke-linecap: round }
-  circle, text { fill: #000; stroke: none }
-  text { font-family: system-ui, sans-serif; text-anchor: middle }
-  @media (prefers-color-scheme: dark) {
-    svg { opacity: 0.55 }
-    g { stroke: #fff }
-    circle, text { fill: #fff }
-  }
-</style>
-<g>
-  <rect x="80" y="56" width="80" height="36" rx="8"/>
-  <circle cx="145" cy="74" r="3"/>
-  <path d="M88 104 152 44"/>
-</g>
-<text x="120" y="130" font-size="13">On ${name}</text>
-<text x="120" y="148" font-size="11">not connected</text>
-</svg>`;
-}
-
-/** Opens a file to be sent while it is read. */
-export type Opened = () => AsyncIterable<Uint8Array>;
-
-export async function putBlob(sha: string, name: string, body: Bytes | Opened): Promise<void> {
-  const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
-    method: "PUT",
-    headers: { "Content-Type": "application/octet-stream" },
-    body: typeof body === "function" ? body() : body,
-  });
-  const text = await answer.text();
-  if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
 }

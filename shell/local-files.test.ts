@@ -35,9 +35,14 @@ const shaOf = (text: string) => createHash("sha256").update(text).digest("hex");
 const stored = new Map<string, string>();
 const uploads: string[] = [];
 let away = "";
+let full = false;
 const server = createServer(async (request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? "", "http://quarn");
   const sha = pathname.slice("/blobs/".length);
+  if (full) {
+    response.writeHead(413).end(" too large\n");
+    return;
+  }
   if (request.method === "PUT") {
     let body = "";
     for await (const chunk of request) body += chunk;
@@ -101,6 +106,10 @@ test("a folder shows its folders by name, then its parts, the newest first", asy
 
 test("a file goes to a quarn once, until it changes or the quarn does", async () => {
   writeFileSync(file("Box & lid.stl"), "a box");
+  full = true;
+  const refused = sendPart(file("Box & lid.stl"));
+  await expect(refused).rejects.toThrow("upload Box & lid.stl: 413 too large");
+  full = false;
   const sent = await sendPart(file("Box & lid.stl"));
   expect(sent).toEqual({
     name: "Box & lid.stl",

@@ -5,7 +5,7 @@ import { track } from "./analytics";
 import { readJson, replaceFile } from "./files";
 import { transport } from "./forwarding/transport";
 import { userFile } from "./installation";
-import { jsonText } from "./json";
+import { jsonText, textOf } from "./json";
 import { login } from "./onshape/login";
 
 /** Where the set-up walk-through stands, kept for the next start. */
@@ -15,12 +15,9 @@ let record: OnboardingRecord | undefined;
 export const onboarding = () => record;
 
 export async function loadOnboarding(): Promise<void> {
-  const kept = (await readJson(userFile("onboarding.json"))) as
-    | Partial<OnboardingRecord>
-    | undefined;
-  const whole =
-    typeof kept?.step === "string" && ["open", "paused", "done"].includes(`${kept.state}`);
-  record = whole ? (kept as OnboardingRecord) : undefined;
+  const kept = await readJson(userFile("onboarding.json"));
+  const isWhole = kept?.step && ["open", "paused", "done"].includes(textOf(kept.state));
+  record = isWhole ? (kept as unknown as OnboardingRecord) : undefined;
 }
 
 export async function setOnboarding(next: OnboardingRecord): Promise<void> {

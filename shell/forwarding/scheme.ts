@@ -1,5 +1,6 @@
 import { protocol } from "electron";
-import { Away, away, cachedBlob, wantsPicture } from "../blob-cache";
+import { Away, away, wantsPicture } from "../away";
+import { cachedBlob } from "../blob-cache";
 import { described, failed, isStream, messageOf, serverHop } from "./frayed";
 import { serverFetch } from "./server-fetch";
 import { Streams } from "./streams";
