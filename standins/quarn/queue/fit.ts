@@ -104,6 +104,6 @@ export function whyNone(printers: Printer[], bed: Bed): string {
   if (!first?.obstacle) return target.model ? `There is no ${target.model}` : "There is no printer";
   if (printers.length === 1) return `${first.printer.name} ${ONE[first.obstacle]}`;
   const [needed] = filamentsOf(bed);
-  if (first.obstacle === "filament") return `No printer holds ${needed?.material} in its colour`;
+  if (first.obstacle === "filament") return `No printer holds ${needed?.material} in its color`;
   return `${first.printer.name} ${ONE[first.obstacle]}`;
 }
