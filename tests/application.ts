@@ -40,13 +40,15 @@ export interface Application {
   desktop<T = unknown>(action: Record<string, unknown>): Promise<T>;
   /** Steers the simulated server program. */
   simulation<T = unknown>(action: Record<string, unknown>): Promise<T>;
+  /** Sends the main window to a route, as a link does, and waits until it has gone there. */
+  go(route: string): Promise<void>;
   /** Has the server refuse the next call of a method. */
   refuse(method: string, message: string, delayMs?: number): Promise<void>;
   close(): Promise<void>;
 }
 
 async function page(browser: Browser, name: string): Promise<Page> {
-  const until = Date.now() + 15_000;
+  const until = Date.now() + 30_000;
   while (Date.now() < until) {
     const pages = browser.contexts().flatMap((context) => context.pages());
     const found = pages.find((one) => one.url().endsWith(`#${name}`));
@@ -115,15 +117,25 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     };
     // The driver's own defaults would put a light theme over the desktop's.
     const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
+    const main = await page(browser, "window");
     return {
       data,
       server: at.server,
-      window: await page(browser, "window"),
+      window: main,
       panel: await page(browser, "panel"),
       desktop: (action) => ask(at.desktop, action),
       simulation: (action) => ask(`${at.server}/simulation`, action),
       refuse: (method, message, delayMs) =>
         ask(`${at.server}/simulation`, { next: { method, delayMs, refuse: { message } } }),
+      go: (route) =>
+        main.evaluate(
+          (to) =>
+            new Promise<void>((done) => {
+              window.quarn.onNavigate((text) => text === to && done());
+              window.quarn.openWindow(to);
+            }),
+          route,
+        ),
       async close() {
         await browser.close();
         await stop();

@@ -35,7 +35,7 @@ async function printer(name: string): Promise<PrinterRecord> {
 
 async function open(name: string) {
   const { id } = await printer(name);
-  await app.window.evaluate((to) => window.quarn.openWindow(to), `/printers/${id}`);
+  await app.go(`/printers/${id}`);
   await app.window.getByRole("heading", { level: 1, name }).waitFor();
 }
 

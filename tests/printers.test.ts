@@ -18,7 +18,6 @@ afterAll(() => app.close());
 const button = (name: string) => app.window.getByRole("button", { name, exact: true });
 const card = (name: string) => app.window.getByRole("article", { name });
 const says = (text: string | RegExp) => app.window.getByText(text).first().waitFor();
-const go = (path: string) => app.window.evaluate((to) => window.quarn.openWindow(to), path);
 
 async function idOf(name: string): Promise<string> {
   const { list } = await app.simulation<{ list: Listed[] }>({ list: "printers", limit: 20 });
@@ -29,7 +28,7 @@ async function idOf(name: string): Promise<string> {
 const open = (title: string) => button(title).click();
 
 test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
-  await go("/printers");
+  await app.go("/printers");
   await card("Alder")
     .getByRole("button", { name: /^Alder/ })
     .click();
@@ -55,7 +54,7 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
 });
 
 test("a printer is renamed, marked broken and mended, and removed", async () => {
-  await go(`/printers/${await idOf("Rowan")}`);
+  await app.go(`/printers/${await idOf("Rowan")}`);
   const rename = async (name: string) => {
     await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
     await app.window.getByRole("textbox", { name: "Name" }).fill(name);
@@ -101,8 +100,8 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
 });
 
 test("a link opens the sheet that adds a printer, once", async () => {
-  await go("/queue");
-  await go("/printers?add=1");
+  await app.go("/queue");
+  await app.go("/printers?add=1");
   const type = (name: string, text: string) =>
     app.window.getByRole("textbox", { name, exact: true }).fill(text);
   await type("Address", "192.168.1.46");
@@ -119,7 +118,7 @@ test("a link opens the sheet that adds a printer, once", async () => {
 });
 
 test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {
-  await go("/printers");
+  await app.go("/printers");
   const cedar = card("Cedar");
   const id = await idOf("Cedar");
   await app.refuse("PrinterService.SetPlateClear", "its camera sees a print");
