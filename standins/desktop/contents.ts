@@ -44,6 +44,10 @@ export function followShortcuts(keys: string[], run: (keys: string) => void): vo
 
 type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 
+/** What Electron tells of a page that goes somewhere. */
+const navigation = (url: string, isSameDocument: boolean) =>
+  strict("event", { url, isSameDocument, isMainFrame: true });
+
 let lastId = 0;
 export class WebContents extends Emitter {
   readonly id = ++lastId;
@@ -73,13 +77,7 @@ export class WebContents extends Emitter {
       get url() {
         return self.url;
       },
-      get origin() {
-        return new URL(self.url).origin;
-      },
       parent: null,
-      get top() {
-        return self.mainFrame;
-      },
     });
     this.session =
       (preferences.session as unknown as Session | undefined) ??
@@ -121,7 +119,7 @@ export class WebContents extends Emitter {
     cdp.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
-      this.emit("did-navigate", {}, this.url, -1, "");
+      this.emit("did-navigate", {}, this.url);
     });
     cdp.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
       if (frameId !== this.frameId) return;
@@ -130,7 +128,7 @@ export class WebContents extends Emitter {
     });
     cdp.on("Page.navigatedWithinDocument", ({ url }) => {
       this.url = url;
-      this.emit("did-start-navigation", this.navigation(url, true), url, true, true);
+      this.emit("did-start-navigation", navigation(url, true));
       this.emit("did-navigate-in-page", {}, url, true);
     });
     cdp.on("Page.loadEventFired", () => this.emit("did-finish-load", {}));
@@ -147,26 +145,22 @@ export class WebContents extends Emitter {
     return { page, cdp };
   }
 
-  private navigation(url: string, isSameDocument: boolean) {
-    return { url, isSameDocument, isMainFrame: true, frame: this.mainFrame };
-  }
-
   /** Asks the shell before a page leaves, then lets the request go its way. */
   private async requested(cdp: CDPSession, held: Held): Promise<void> {
     const { request, frameId, resourceType, redirectedRequestId } = held;
     if (frameId === this.frameId && resourceType === "Document") {
       const url = request.url + (request.urlFragment ?? "");
-      const details = this.navigation(url, false);
+      const details = navigation(url, false);
       if (redirectedRequestId) {
-        if (allowed(this, "will-redirect", details, url, false, true)) await letGo(cdp, held);
+        if (allowed(this, "will-redirect", details)) await letGo(cdp, held);
         else await refuse(cdp, held, "Aborted");
         return;
       }
-      this.emit("did-start-navigation", details, url, false, true);
+      this.emit("did-start-navigation", details);
       // A reload that no page asked for comes from a driving program or the developer tools.
       const asks = !this.sent && (this.asked || url !== this.url);
       this.asked = false;
-      if (asks && !allowed(this, "will-navigate", details, url)) {
+      if (asks && !allowed(this, "will-navigate", details)) {
         await refuse(cdp, held, "Aborted");
         return;
       }
@@ -247,7 +241,7 @@ export class WebContents extends Emitter {
   /** A file no page took: Chromium opens it in a page of its own, Electron in this one. */
   private dropped(page: Page, url: string): void {
     page.context().once("page", (beside) => void beside.close().catch(() => {}));
-    if (allowed(this, "will-navigate", this.navigation(url, false), url)) this.loadURL(url);
+    if (allowed(this, "will-navigate", navigation(url, false))) this.loadURL(url);
   }
 
   loadURL(url: string): Promise<void> {

@@ -4,9 +4,7 @@ import { strict } from "./strict";
 /** What a handler may read of the frame that speaks to it. */
 export interface Frame {
   readonly url: string;
-  readonly origin: string;
   readonly parent: null;
-  readonly top: Frame;
 }
 
 interface Sender {
