@@ -181,3 +181,18 @@ function maintain() {
   const work = isHost(config()) ? rm(folder, { recursive: true, force: true }) : trim(folder);
   work.catch(() => {});
 }
+
+/** Uploads a file: its bytes, or what opens it to be sent while it is read. */
+export async function putBlob(
+  sha: string,
+  name: string,
+  body: Bytes | (() => AsyncIterable<Uint8Array>),
+): Promise<void> {
+  const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
+    method: "PUT",
+    headers: { "Content-Type": "application/octet-stream" },
+    body: typeof body === "function" ? body() : body,
+  });
+  const text = await answer.text();
+  if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
+}

@@ -6,9 +6,9 @@ import { basename, dirname, join } from "node:path";
 import { app } from "electron";
 import { isOpenable, isPartFile, PART_KINDS } from "../bridge/file-names";
 import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../bridge/records";
+import { putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/frayed";
-import { serverFetch } from "./forwarding/server-fetch";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
 
@@ -123,20 +123,10 @@ export async function upload(path: string, name: string, at: string): Promise<Up
   if (!sha256) {
     sha256 = await hashOf(path);
     const receiver = key();
-    await send(path, sha256, name);
+    await putBlob(sha256, name, () => createReadStream(path, SENT_BY));
     sent.set(receiver, sha256);
   }
   return { name, sha256, size, path: at, device: config().device };
-}
-
-async function send(path: string, sha256: string, name: string) {
-  const answer = await serverFetch(`/blobs/${sha256}?kind=part&name=${encodeURIComponent(name)}`, {
-    method: "PUT",
-    headers: { "Content-Type": "application/octet-stream" },
-    body: createReadStream(path, SENT_BY),
-  });
-  const text = await answer.text();
-  if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
 }
 
 async function hashOf(path: string): Promise<string> {
