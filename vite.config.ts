@@ -38,6 +38,9 @@ export default defineConfig({
         test: {
           name: "application",
           include: ["tests/**/*.test.ts"],
+          // Each of its many steps has a limit of its own, which tells more.
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
         },
       },
     ],

@@ -43,7 +43,7 @@ async function bundle(input: string, file: string, external: string[]): Promise<
 function launch(data: string, ...args: string[]): ChildProcess {
   const program = join(root, "build/desktop/main.cjs");
   const child = spawn(process.execPath, [program, "--data", join(root, data), ...args], {
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", "pipe"],
   });
   children.push(child);
   return child;
@@ -57,9 +57,13 @@ const ended = (child: ChildProcess) =>
 
 async function open(data: string) {
   const child = launch(data, "--drive", "--headless");
+  let said = "";
+  child.stderr?.on("data", (part) => {
+    said += part;
+  });
   const line = await new Promise<string>((resolve, reject) => {
     if (child.stdout) createInterface({ input: child.stdout }).once("line", resolve);
-    child.once("exit", (code) => reject(new Error(`It ended with ${code}.`)));
+    child.once("exit", (code) => reject(new Error(`It ended with ${code}.\n${said}`)));
   });
   const at = JSON.parse(line);
   const browser: Browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
