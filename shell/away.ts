@@ -23,7 +23,7 @@ export function away(drive: string, picture: boolean): Response {
     : new Response(new Away(drive).message, { status: 503, headers });
 }
 
-export function awayPicture(drive: string): string {
+function awayPicture(drive: string): string {
   const name = drive.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
   return `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="180" viewBox="0 0 240 180">
 <style>

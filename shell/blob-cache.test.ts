@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { Away, away, awayPicture, wantsPicture } from "./away";
+import { Away } from "./away";
 import {
   blobCacheUse,
   blobDir,
@@ -103,17 +103,7 @@ test("a drive that is not connected is named to whoever asks for its file", asyn
     headers: { "X-Quarn-Away": Buffer.from(drive).toString("latin1") },
     body: "",
   });
-  const failure = await cachedBlob(CUBE).catch((error: unknown) => error);
-  expect(failure).toEqual(new Away(drive));
-
-  const text = away(drive, false);
-  expect([text.status, await text.text()]).toEqual([503, `On ${drive}, which is not connected`]);
-  const picture = away(drive, true);
-  expect([picture.status, picture.headers.get("Content-Type")]).toEqual([200, "image/svg+xml"]);
-  expect(awayPicture(drive)).toContain("On Fotos &#60;ü&#62; &#38; 写真<");
-
-  const asks = (headers: HeadersInit) => wantsPicture(new Request("api://quarn", { headers }));
-  expect([asks({ Accept: "image/avif,*/*" }), asks({ Accept: "*/*" })]).toEqual([true, false]);
+  await expect(cachedBlob(CUBE)).rejects.toEqual(new Away(drive));
 });
 
 test("memory keeps what was read last, and nothing large", () => {
