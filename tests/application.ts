@@ -42,8 +42,11 @@ export interface Application {
   simulation<T = unknown>(action: Record<string, unknown>): Promise<T>;
   /** Sends the main window to a route, as a link does, and waits until it has gone there. */
   go(route: string): Promise<void>;
-  /** Has the server refuse the next call of a method. */
-  refuse(method: string, message: string, delayMs?: number): Promise<void>;
+  /** Has the server refuse the next call of a method, `held` until it is released. */
+  refuse(method: string, message: string, held?: "held"): Promise<void>;
+  /** Has the server answer the next call of a method only once it is released. */
+  hold(method: string): Promise<void>;
+  release(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -115,6 +118,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       if (!answer.ok) throw new Error(`${JSON.stringify(action)}: ${answer.status} ${text}`);
       return text ? JSON.parse(text) : undefined;
     };
+    const simulation = (action: Record<string, unknown>) => ask(`${at.server}/simulation`, action);
     // The driver's own defaults would put a light theme over the desktop's.
     const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
     const main = await page(browser, "window");
@@ -124,9 +128,11 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       window: main,
       panel: await page(browser, "panel"),
       desktop: (action) => ask(at.desktop, action),
-      simulation: (action) => ask(`${at.server}/simulation`, action),
-      refuse: (method, message, delayMs) =>
-        ask(`${at.server}/simulation`, { next: { method, delayMs, refuse: { message } } }),
+      simulation,
+      refuse: (method, message, held) =>
+        simulation({ next: { method, hold: Boolean(held), refuse: { message } } }),
+      hold: (method) => simulation({ next: { method, hold: true } }),
+      release: () => simulation({ release: true }),
       go: (route) =>
         main.evaluate(
           (to) =>

@@ -74,9 +74,10 @@ test("a build plate shows before the server has taken it, and jumps back when re
   const plates = window.getByRole("combobox", { name: "Build plate on Cedar" });
   const side = window.locator("dd", { hasText: "rough side" });
   const rough = { label: "C · rough side up (Textured PEI Plate) · now on Alder" };
-  await app.refuse("PrinterService.SetBuildPlate", "It lies elsewhere", 500);
+  await app.refuse("PrinterService.SetBuildPlate", "It lies elsewhere", "held");
   await plates.selectOption(rough);
   await side.waitFor();
+  await app.release();
   await window.getByText("It lies elsewhere").waitFor();
   await side.waitFor({ state: "detached" });
   expect(await plates.locator("option:checked").textContent()).toMatch(/^Blue tag/);
@@ -113,7 +114,7 @@ test("an end G-code that is refused stays as it was written", async () => {
   const end = window.getByRole("textbox", { name: "End G-code" });
   const save = window.getByRole("button", { name: "Save as its own" });
   await end.fill("G28");
-  await app.refuse("PrinterService.SetPlateChanger", "The kit is busy", 200);
+  await app.refuse("PrinterService.SetPlateChanger", "The kit is busy");
   await save.click();
   await window.getByText("The plate changer could not be set").click();
   await window.getByText("The kit is busy").waitFor();

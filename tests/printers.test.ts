@@ -70,11 +70,12 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   await titled("Willow");
 
   // Saving goes on while the keys are pressed again.
-  await app.simulation({ next: { method: "PrinterService.SetBroken", delayMs: 300 } });
+  await app.hold("PrinterService.SetBroken");
   await button("Mark broken…").click();
   await app.window.getByRole("textbox", { name: "What is wrong" }).fill(" The fan is loud ");
   await app.window.keyboard.press("Meta+Enter");
   await app.window.keyboard.press("Meta+Enter");
+  await app.release();
   await button("Mark mended").waitFor();
   const { calls } = await app.simulation<{ calls: { request: object }[] }>({
     calls: "PrinterService.SetBroken",
@@ -85,11 +86,12 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   await says("The fan is loud");
   // A late answer leaves the sheet that was opened since.
   const mending = app.window.getByRole("dialog");
-  await app.simulation({ next: { method: "PrinterService.SetBroken", delayMs: 600 } });
+  await app.hold("PrinterService.SetBroken");
   await button("Mark mended").click();
   await mending.getByRole("button", { name: "Mark mended" }).click();
   await mending.getByRole("button", { name: "Cancel" }).click();
   await button("Mark mended").click();
+  await app.release();
   await button("Mark broken…").waitFor();
   await mending.getByRole("button", { name: "Cancel" }).click();
 
@@ -131,7 +133,8 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   await cedar.getByRole("button", { name: "Clear", exact: true }).click();
   await cedar.getByRole("button", { name: "Jam" }).waitFor({ state: "detached" });
 
-  await app.simulation({ next: { method: "PrinterService.SetPlateClear", delayMs: 2000 } });
+  await app.hold("PrinterService.SetPlateClear");
   await cedar.getByRole("button", { name: "Mark clear" }).click();
-  await cedar.getByText("Clear", { exact: true }).waitFor({ timeout: 1500 });
+  await cedar.getByText("Clear", { exact: true }).waitFor();
+  await app.release();
 });

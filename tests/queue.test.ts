@@ -41,7 +41,7 @@ test("the arrow keys carry a print over the heading, and its handle keeps the fo
 test("a print is dragged to its place, and goes back when the server refuses", async () => {
   const before = await order();
   const message = "Somebody else is putting the queue in order";
-  await app.refuse("QueueService.MoveJob", message, 1000);
+  await app.refuse("QueueService.MoveJob", message, "held");
   // News of the queue ends a drag; then it takes another.
   const dragUp = () =>
     soon(async () => {
@@ -53,6 +53,7 @@ test("a print is dragged to its place, and goes back when the server refuses", a
       return (await order())[1];
     }).toBe("Honeycomb coasters");
   await dragUp();
+  await app.release();
   await app.window.getByRole("alert").filter({ hasText: message }).waitFor();
   expect(await order()).toEqual(before);
 

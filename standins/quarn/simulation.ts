@@ -20,6 +20,8 @@ interface Fault {
   method: string;
   times?: number;
   delayMs?: number;
+  /** The call waits until everything held is released. */
+  hold?: boolean;
   refuse?: { code?: string; message?: string };
   /** The connection closes without an answer. */
   drop?: boolean;
@@ -36,7 +38,8 @@ function codeOf(name = "failed_precondition"): Code {
 }
 
 export class Faults {
-  readonly #waiting: (Fault & { times: number })[] = [];
+  readonly #waiting: (Fault & { times: number; released?: Promise<void> | undefined })[] = [];
+  readonly #held: (() => void)[] = [];
   readonly #refusals = new Map<string, ConnectError[]>();
 
   add(fault: Fault): undefined {
@@ -44,7 +47,12 @@ export class Faults {
     if (!/^(blobs|camera)$/.test(method) && !methodNamed(method))
       throw invalid(`There is no method "${method}"`);
     if (fault.refuse) codeOf(fault.refuse.code);
-    this.#waiting.push({ times: 1, ...fault });
+    const released = fault.hold ? new Promise<void>((go) => this.#held.push(go)) : undefined;
+    this.#waiting.push({ times: 1, ...fault, released });
+  }
+
+  release(): undefined {
+    for (const go of this.#held.splice(0)) go();
   }
 
   /** Whether the next call of a method will never reach the protocol. */
@@ -59,6 +67,7 @@ export class Faults {
     if (!fault) return false;
     if (--fault.times <= 0) this.#waiting.splice(this.#waiting.indexOf(fault), 1);
     const { delayMs, refuse, drop, answer } = fault;
+    await fault.released;
     if (delayMs) await new Promise((resolve) => setTimeout(resolve, delayMs));
     if (drop) {
       response.destroy();
@@ -107,6 +116,7 @@ export function simulationOf(
 ): Simulation {
   const controls: Record<string, Control> = {
     next: (fault: Fault) => faults.add(fault),
+    release: () => faults.release(),
     calls: (method: string) => ({ calls: log.take(method) }),
     streams: () => ({ streams: quarn.changes.open }),
     list: (name: string, { limit }: { limit?: number }) => {
