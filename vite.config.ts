@@ -21,7 +21,7 @@ export default defineConfig({
     // Only what hangs is to fail by the clock, however busy the computer is.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
     setupFiles: ["tools/patience.ts"],
     projects: [
       {

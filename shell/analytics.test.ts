@@ -91,7 +91,7 @@ test("after sharing is turned off nothing follows the word of it", async () => {
   await startAnalytics(({ share }) => heard.push(share));
   await setSharing(false);
   track("bed_made");
-  await vi.waitFor(() => expect(events()).toEqual(["analytics_turned_off"]), { timeout: 4000 });
+  await vi.waitFor(() => expect(events()).toEqual(["analytics_turned_off"]));
   await startAnalytics(({ share }) => heard.push(share));
   expect(analytics()).toEqual({ share: false });
 

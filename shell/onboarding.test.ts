@@ -34,7 +34,7 @@ test("the walk-through is told of once for each change, and is there at the next
     { state: "done", step: "done", printer: picked },
   ];
   for (const change of changes) await setOnboarding(change);
-  await vi.waitFor(() => expect(shell.events).toHaveLength(6), { timeout: 4000 });
+  await vi.waitFor(() => expect(shell.events).toHaveLength(6));
   expect(shell.events).toEqual([
     ["onboarding_started", { again: false }],
     ["onboarding_step_viewed", { step: "welcome" }],

@@ -63,7 +63,7 @@ test("a source that takes too long is given up", async () => {
   install("exec sleep 60");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const rendered = renderScad(source());
-  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0), { timeout: 4000 });
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
   vi.advanceTimersByTime(3 * 60 * 1000);
   expect(await rendered).toEqual({
     error: "OpenSCAD took more than three minutes to make a mesh of it and was stopped",

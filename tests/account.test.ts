@@ -23,8 +23,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const soon = <T>(look: () => T | Promise<T>) =>
-  vi.waitFor(look, { timeout: 15_000, interval: 100 });
+const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look);
 const kept = (name: string) => join(folder, "quarn", name);
 const info = () => soon(() => app.window.evaluate(() => window.quarn.info()));
 

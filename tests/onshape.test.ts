@@ -22,7 +22,7 @@ afterAll(async () => {
 
 const login = () => app.window.evaluate(() => window.quarn.onshapeLogin());
 const asked = () => site.asked.map(({ method, path }) => `${method} ${path}`);
-const soon = <T>(look: () => T) => vi.waitFor(look, { timeout: 15_000, interval: 50 });
+const soon = <T>(look: () => T) => vi.waitFor(look);
 /** The page starts anew once its quarn has announced itself. */
 const signIn = () => soon(() => app.window.evaluate(() => window.quarn.signInToOnshape()));
 /** What was asked about the person. */

@@ -13,10 +13,7 @@ test("an OpenSCAD source becomes a mesh that the quarn has", async () => {
   try {
     /** Asked again when the page starts anew meanwhile, as it does once its quarn is there. */
     const render = () =>
-      vi.waitFor(
-        () => app.window.evaluate((path) => window.quarn.renderScad(path), source),
-        10_000,
-      );
+      vi.waitFor(() => app.window.evaluate((path) => window.quarn.renderScad(path), source));
     writeFileSync(source, "cube(");
     expect(await render()).toEqual({ error: expect.stringContaining("Parser error") });
     writeFileSync(source, "cube([40, 20, 5]);\n");

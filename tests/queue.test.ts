@@ -15,7 +15,7 @@ const row = (title: string) => list().getByRole("option").filter({ hasText: titl
 const handle = (title: string) => app.window.getByLabel(`Move ${title} in the queue`);
 /** The prints and headings as they follow each other on the page. */
 const order = () => list().locator("h3, .title").allTextContents();
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 15_000 });
+const soon = <T>(read: () => T) => expect.poll(read);
 
 test("the arrow keys carry a print over the heading, and its handle keeps the focus", async () => {
   await handle("Oven knobs").press("ArrowDown");

@@ -52,13 +52,7 @@ test("a page draws stored files and reads who failed on the way", async () => {
 
 test("each page has one change stream, however often it is loaded", async () => {
   const two = () =>
-    vi.waitFor(
-      async () => expect(await app.simulation({ streams: true })).toEqual({ streams: 2 }),
-      {
-        timeout: 20_000,
-        interval: 100,
-      },
-    );
+    vi.waitFor(async () => expect(await app.simulation({ streams: true })).toEqual({ streams: 2 }));
   await two();
   for (let reload = 0; reload < 5; reload++) await app.window.reload();
   await two();

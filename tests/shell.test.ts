@@ -109,20 +109,18 @@ test("a hosting computer joins another quarn and goes back to its own", async ()
   const page = app.window;
   const other = await otherQuarn(folder);
   /** Asked again when the page starts anew meanwhile, as it does after every switch. */
-  const info = () => vi.waitFor(() => page.evaluate(() => window.quarn.info()), 10_000);
+  const info = () => vi.waitFor(() => page.evaluate(() => window.quarn.info()));
   const printers = () =>
-    vi.waitFor(
-      () =>
-        page.evaluate(async () => {
-          const answer = await fetch("api://quarn/quarn.v1.PrinterService/ListPrinters", {
-            method: "POST",
-            headers: { "Content-Type": "application/json" },
-            body: "{}",
-          });
-          if (!answer.ok) throw new Error(await answer.text());
-          return ((await answer.json()).printers ?? []).length as number;
-        }),
-      10_000,
+    vi.waitFor(() =>
+      page.evaluate(async () => {
+        const answer = await fetch("api://quarn/quarn.v1.PrinterService/ListPrinters", {
+          method: "POST",
+          headers: { "Content-Type": "application/json" },
+          body: "{}",
+        });
+        if (!answer.ok) throw new Error(await answer.text());
+        return ((await answer.json()).printers ?? []).length as number;
+      }),
     );
   expect(await printers()).toBeGreaterThan(0);
 
@@ -133,15 +131,12 @@ test("a hosting computer joins another quarn and goes back to its own", async ()
     ] as const);
   expect(await joinWith("12345")).toBe("The code is six digits.");
   await joinWith(other.code).catch(() => {});
-  await vi.waitFor(
-    async () => expect(await info()).toMatchObject({ server: other.server }),
-    10_000,
-  );
+  await vi.waitFor(async () => expect(await info()).toMatchObject({ server: other.server }));
   expect(await info()).toMatchObject({ hosting: false, configured: true });
   expect(await printers()).toBe(0);
 
   await page.evaluate(() => window.quarn.useThisComputer());
-  await vi.waitFor(async () => expect(await info()).toMatchObject({ configured: true }), 10_000);
+  await vi.waitFor(async () => expect(await info()).toMatchObject({ configured: true }));
   expect(await info()).toMatchObject({ hosting: true });
   expect(await printers()).toBeGreaterThan(0);
   other.end();

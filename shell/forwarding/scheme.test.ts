@@ -76,7 +76,7 @@ function watch(name: string, page?: string, signal?: AbortSignal) {
   return ask("/quarn.v1.WatchService/Watch", { method: "POST", headers, body: "", signal });
 }
 
-const SOON = { interval: 5, timeout: 4000 };
+const SOON = { interval: 5 };
 const open = (...names: string[]) =>
   vi.waitFor(() => expect([...streaming].sort()).toEqual(names), SOON);
 

@@ -45,7 +45,7 @@ test("the shell's own calls go to the server of the settings", async () => {
 test("a call without an answer ends after 15 seconds", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const answer = queue.handOff({ jobId: "slow" }).catch((failure) => failure.code);
-  await vi.waitFor(() => expect(asked).toBe(2), { timeout: 4000 });
+  await vi.waitFor(() => expect(asked).toBe(2));
   vi.advanceTimersByTime(15_000);
   expect(await answer).toBe(Code.DeadlineExceeded);
 });

@@ -14,7 +14,7 @@ export function testFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), "quarn-test-"));
   // A picture that was still being written may come late.
   const remove = () => rmSync(folder, { recursive: true, force: true });
-  onTestFinished(() => vi.waitFor(remove, 5000));
+  onTestFinished(() => vi.waitFor(remove));
   return folder;
 }
 
