@@ -50,7 +50,7 @@ function makeWindow() {
         }
       : { autoHideMenuBar: true, backgroundColor: plainBackground() }),
   });
-  loaded = made.loaded;
+  loaded = made.load();
   const outOfSight = () => {
     closedAt = clock.now();
   };

@@ -15,7 +15,7 @@ import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
 import { broadcast, isLeaving, leave } from "./pages";
-import { makePanel } from "./panel";
+import { loadPanel, makePanel } from "./panel";
 import { quiet, restarted } from "./quiet";
 import { register } from "./registration";
 import { stopAgent } from "./server/agent";
@@ -38,7 +38,7 @@ const DATA = "--user-data-dir=";
 const data = launch.args.find((argument) => argument.startsWith(DATA))?.slice(DATA.length);
 if (data) app.setPath("userData", data);
 
-/** The panel draws the same document: loading beside the window, it would hold up what people wait for. */
+/** The panel's page is the window's document: loading beside it, it would hold up what people wait for. */
 const PANEL_AFTER_MS = 1000;
 
 registerScheme();
@@ -101,6 +101,7 @@ async function start() {
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
   await attempt("tray", makeTray);
+  makePanel();
   void linkCommand();
   startExtension();
   startUpdates(quiet, (state) => broadcast("updatesChanged", state));
@@ -109,7 +110,7 @@ async function start() {
   await attempt("services", startServices);
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
   await windowLoaded();
-  clock.setTimeout(() => isLeaving() || makePanel(), PANEL_AFTER_MS);
+  clock.setTimeout(() => isLeaving() || loadPanel(), PANEL_AFTER_MS);
 }
 
 /** Runs a part of the start that the application can do without. */

@@ -54,7 +54,7 @@ export function openExternal(address: unknown) {
 
 /**
  * Makes the window of a page, not yet shown. Closing it only hides it until the application leaves.
- * `loaded` settles when the page has first loaded, or could not.
+ * `load` settles when the page has first loaded, or could not.
  */
 export function makePage(name: PageName, look: BrowserWindowConstructorOptions) {
   const window = new BrowserWindow({
@@ -79,8 +79,10 @@ export function makePage(name: PageName, look: BrowserWindowConstructorOptions) 
     clock.setTimeout(() => window.isDestroyed() || window.webContents.reload(), RECOVER_MS);
   });
   guard(window);
-  const loaded = load(window, name).catch((error) => console.error(`${name}:`, error));
-  return { window, loaded };
+  return {
+    window,
+    load: () => load(window, name).catch((error) => console.error(`${name}:`, error)),
+  };
 }
 
 function hide(window: BrowserWindow) {

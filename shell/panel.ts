@@ -16,6 +16,7 @@ type Anchor = "top" | "bottom";
 
 let anchor: Anchor = "top";
 let closedAt = 0;
+let load: (() => void) | undefined;
 
 const between = (low: number, value: number, high: number) => Math.min(Math.max(value, low), high);
 
@@ -38,7 +39,7 @@ export function fitted(bounds: Rectangle, anchor: Anchor, wanted: number): Recta
 
 export function makePanel() {
   const mac = surroundings.platform === "darwin";
-  const { window } = makePage("panel", {
+  const made = makePage("panel", {
     width: PANEL.width,
     height: 320,
     frame: false,
@@ -59,15 +60,22 @@ export function makePanel() {
         }
       : { backgroundColor: plainBackground() }),
   });
-  window.setVisibleOnAllWorkspaces(true, {
+  load = made.load;
+  made.window.setVisibleOnAllWorkspaces(true, {
     visibleOnFullScreen: true,
     // Else macOS would take the application out of the dock, and its menu with it.
     skipTransformProcessType: true,
   });
-  window.on("blur", () => {
+  made.window.on("blur", () => {
     closedAt = clock.now();
-    window.hide();
+    made.window.hide();
   });
+}
+
+/** Loads the panel's page, once; showing the panel does so too. */
+export function loadPanel() {
+  load?.();
+  load = undefined;
 }
 
 export const hidePanel = () => pageWindow("panel")?.hide();
@@ -83,6 +91,7 @@ export function togglePanel(icon: Rectangle) {
   const { workArea } = screen.getDisplayNearestPoint({ x: place.x, y: place.y });
   const { x, y, anchor: side } = panelPlace(place, workArea, panel.getBounds().height);
   anchor = side;
+  loadPanel();
   panel.setPosition(x, y);
   panel.show();
   panel.focus();
