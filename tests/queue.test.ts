@@ -15,6 +15,14 @@ const row = (title: string) => list().getByRole("option").filter({ hasText: titl
 const handle = (title: string) => app.window.getByLabel(`Move ${title} in the queue`);
 /** The prints and headings as they follow each other on the page. */
 const order = () => list().locator("h3, .title").allTextContents();
+/** The prints as the server has them. */
+const kept = () =>
+  app.window.evaluate(async () => {
+    const headers = { "Content-Type": "application/json" };
+    const asked = { method: "POST", headers, body: "{}" };
+    const answer = await fetch("api://quarn/quarn.v1.QueueService/ListQueue", asked);
+    return (await answer.json()).jobs.map(({ name }: { name: string }) => name);
+  });
 const soon = <T>(read: () => T) => expect.poll(read);
 
 test("the arrow keys carry a print over the heading, and its handle keeps the focus", async () => {
@@ -31,11 +39,16 @@ test("the arrow keys carry a print over the heading, and its handle keeps the fo
   ]);
   await app.window.keyboard.press("ArrowUp");
   await app.window.keyboard.press("ArrowUp");
-  await soon(async () => (await order()).slice(3, 6)).toEqual([
+  const moved = [
+    "Shelf brackets",
+    "Fluted vase",
     "Oven knobs",
     "Rooks for the big board",
-    "Later",
-  ]);
+    "Drawer handles",
+    "Honeycomb coasters",
+  ];
+  await soon(order).toEqual(["Ready", ...moved.slice(0, 4), "Later", ...moved.slice(4)]);
+  await soon(kept).toEqual(moved);
 });
 
 test("a print is dragged to its place, and goes back when the server refuses", async () => {

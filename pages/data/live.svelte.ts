@@ -52,6 +52,8 @@ export class Live {
   readonly #printers = new LivePrinters();
   readonly #beds = new LiveBeds();
   readonly #queued = new Slot<Job[]>();
+  /** Moves go one after another: sent together, an earlier one may come last and undo a later one. */
+  #moves: Promise<unknown> = Promise.resolve();
   readonly #running = new Slot<Job[]>();
   readonly #presets = new Slot<Catalog | undefined>();
 
@@ -283,9 +285,14 @@ export class Live {
 
   /** Moves a print before another one, or with an empty `before` to the end of its part. */
   moveJob(jobId: string, before: string, later: boolean): Promise<void> {
+    const send = () => queue.moveJob({ jobId, beforeJobId: before, later });
     return this.#queued.change(
       (jobs) => moved(jobs, jobId, before, later),
-      () => queue.moveJob({ jobId, beforeJobId: before, later }),
+      () => {
+        const sent = this.#moves.then(send);
+        this.#moves = sent.catch(() => {});
+        return sent;
+      },
     );
   }
 

@@ -41,6 +41,8 @@ class Server {
   queueCalls: number[] = [];
   bedsFail = false;
   printersAnswer = async () => this.printers;
+  moves: string[] = [];
+  moveTaken = async () => {};
   #events: Event[] = [];
   #wake = () => {};
   #over: unknown;
@@ -98,7 +100,11 @@ class Server {
         this.queueCalls.push(Date.now());
         return { jobs: this.jobs };
       },
-      moveJob: () => ({}),
+      moveJob: async ({ jobId }) => {
+        this.moves.push(jobId);
+        await this.moveTaken();
+        return {};
+      },
     });
     router.service(HistoryService, { listJobs: () => ({}) });
     router.service(SliceService, { listPresets: () => ({ catalog: {} }) });
@@ -279,6 +285,21 @@ test("a moved print takes its place at once", async () => {
   expect(live.queue.map(({ id }) => id)).toEqual(["b", "a", "x"]);
   await moving;
   expect(live.queue.map(({ id }) => id)).toEqual(["a", "b", "x"]);
+});
+
+test("moves reach the server one after another, past a refusal", async () => {
+  server.jobs = [{ id: "a" }, { id: "b" }];
+  await start();
+  let refuse = (_: unknown) => {};
+  server.moveTaken = () => new Promise((_, reject) => (refuse = reject));
+  const refused = expect(live.moveJob("a", "", false)).rejects.toThrow("busy");
+  live.moveJob("b", "", false);
+  await pass(100);
+  expect(server.moves).toEqual(["a"]);
+  refuse(new ConnectError("busy", Code.FailedPrecondition));
+  await refused;
+  await pass(100);
+  expect(server.moves).toEqual(["a", "b"]);
 });
 
 const clear = () =>
