@@ -40,6 +40,7 @@ class App extends Emitter {
   private ready = false;
   private quitting = false;
   private loginItem: Settings = { openAtLogin: false };
+  private readonly protocols = new Set<string>();
   /** Command-line switches for Chromium, read when it starts. */
   readonly switches: string[] = [];
   /** Set by the program that starts the application. */
@@ -61,6 +62,7 @@ class App extends Emitter {
     this.emit("ready", {}, {});
   }
   isQuitting = (): boolean => this.quitting;
+  isReady = (): boolean => this.ready;
   whenReady = (): Promise<void> =>
     this.ready ? Promise.resolve() : new Promise((done) => this.once("ready", () => done()));
 
@@ -84,6 +86,10 @@ class App extends Emitter {
     this.emit("quit", {}, code);
     this.end(code);
   }
+  /** Where it would start again, it only ends: whoever started it decides. */
+  relaunch(): void {
+    asked("relaunch");
+  }
 
   getVersion = (): string => packageFile().version;
   getName = (): string => packageFile().productName ?? packageFile().name;
@@ -91,6 +97,7 @@ class App extends Emitter {
   getPath(name: string): string {
     return FOLDERS[name]?.() ?? unsupported(`app.getPath("${name}")`);
   }
+  getLocale = (): string => Intl.DateTimeFormat().resolvedOptions().locale;
   get isPackaged(): boolean {
     return surroundings.packaged ?? false;
   }
@@ -120,9 +127,11 @@ class App extends Emitter {
     };
   }
   setAsDefaultProtocolClient(protocol: string): boolean {
+    this.protocols.add(protocol);
     asked("setAsDefaultProtocolClient", protocol);
     return true;
   }
+  isDefaultProtocolClient = (protocol: string): boolean => this.protocols.has(protocol);
   getApplicationNameForProtocol = (url: string): string =>
     desk.links[new URL(url).protocol.slice(0, -1)] ?? "";
 

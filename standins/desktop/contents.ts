@@ -20,6 +20,7 @@ const EVENTS = [
   "will-redirect",
   "did-navigate",
   "did-navigate-in-page",
+  "dom-ready",
   "destroyed",
   "render-process-gone",
   "page-title-updated",
@@ -44,10 +45,6 @@ export function followShortcuts(keys: string[], run: (keys: string) => void): vo
 
 type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 
-/** What Electron tells of a page that goes somewhere. */
-const navigation = (url: string, isSameDocument: boolean) =>
-  strict("event", { url, isSameDocument, isMainFrame: true });
-
 let lastId = 0;
 export class WebContents extends Emitter {
   readonly id = ++lastId;
@@ -55,6 +52,7 @@ export class WebContents extends Emitter {
   readonly mainFrame: Frame;
   readonly session: Session;
   private url = "";
+  private title = "";
   private gone = false;
   /** True while the shell itself has the page go somewhere. */
   private sent = false;
@@ -77,7 +75,13 @@ export class WebContents extends Emitter {
       get url() {
         return self.url;
       },
+      get origin() {
+        return new URL(self.url).origin;
+      },
       parent: null,
+      get top() {
+        return self.mainFrame;
+      },
     });
     this.session =
       (preferences.session as unknown as Session | undefined) ??
@@ -119,7 +123,7 @@ export class WebContents extends Emitter {
     cdp.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
       this.url = frame.url + (frame.urlFragment ?? "");
-      this.emit("did-navigate", {}, this.url);
+      this.emit("did-navigate", {}, this.url, -1, "");
     });
     cdp.on("Page.frameRequestedNavigation", ({ frameId, url, reason, disposition }) => {
       if (frameId !== this.frameId) return;
@@ -128,9 +132,10 @@ export class WebContents extends Emitter {
     });
     cdp.on("Page.navigatedWithinDocument", ({ url }) => {
       this.url = url;
-      this.emit("did-start-navigation", navigation(url, true));
+      this.emit("did-start-navigation", this.navigation(url, true), url, true, true);
       this.emit("did-navigate-in-page", {}, url, true);
     });
+    cdp.on("Page.domContentEventFired", () => this.emit("dom-ready", {}));
     cdp.on("Page.loadEventFired", () => this.emit("did-finish-load", {}));
     cdp.on("Fetch.requestPaused", (held) => this.requested(cdp, held));
     await Promise.all([
@@ -145,22 +150,26 @@ export class WebContents extends Emitter {
     return { page, cdp };
   }
 
+  private navigation(url: string, isSameDocument: boolean) {
+    return { url, isSameDocument, isMainFrame: true, frame: this.mainFrame };
+  }
+
   /** Asks the shell before a page leaves, then lets the request go its way. */
   private async requested(cdp: CDPSession, held: Held): Promise<void> {
     const { request, frameId, resourceType, redirectedRequestId } = held;
     if (frameId === this.frameId && resourceType === "Document") {
       const url = request.url + (request.urlFragment ?? "");
-      const details = navigation(url, false);
+      const details = this.navigation(url, false);
       if (redirectedRequestId) {
-        if (allowed(this, "will-redirect", details)) await letGo(cdp, held);
+        if (allowed(this, "will-redirect", details, url, false, true)) await letGo(cdp, held);
         else await refuse(cdp, held, "Aborted");
         return;
       }
-      this.emit("did-start-navigation", details);
+      this.emit("did-start-navigation", details, url, false, true);
       // A reload that no page asked for comes from a driving program or the developer tools.
       const asks = !this.sent && (this.asked || url !== this.url);
       this.asked = false;
-      if (asks && !allowed(this, "will-navigate", details)) {
+      if (asks && !allowed(this, "will-navigate", details, url)) {
         await refuse(cdp, held, "Aborted");
         return;
       }
@@ -184,6 +193,7 @@ export class WebContents extends Emitter {
     } else if (message.kind === "focus") {
       this.onFocus(message.has);
     } else if (message.kind === "title") {
+      this.title = message.title;
       this.emit("page-title-updated", {}, message.title, true);
     } else if (message.kind === "command") {
       this.onCommand(message.command);
@@ -241,7 +251,7 @@ export class WebContents extends Emitter {
   /** A file no page took: Chromium opens it in a page of its own, Electron in this one. */
   private dropped(page: Page, url: string): void {
     page.context().once("page", (beside) => void beside.close().catch(() => {}));
-    if (allowed(this, "will-navigate", navigation(url, false))) this.loadURL(url);
+    if (allowed(this, "will-navigate", this.navigation(url, false), url)) this.loadURL(url);
   }
 
   loadURL(url: string): Promise<void> {
@@ -301,4 +311,6 @@ export class WebContents extends Emitter {
   }
 
   getURL = () => this.url;
+  getTitle = () => this.title;
+  isDestroyed = () => this.gone;
 }

@@ -90,8 +90,20 @@ export class Cookies extends Emitter {
   }
 
   async get(filter: CookiesGetFilter): Promise<Cookie[]> {
-    checkOptions("cookies.get", filter, ["url"]);
-    return (await (await this.context).cookies(filter.url)).map(shown);
+    const { url, domain, ...rest } = filter;
+    checkOptions("cookies.get", rest, ["name", "path", "secure", "session", "httpOnly"]);
+    const bare = (text: string) => text.replace(/^\./, "");
+    const found = (await (await this.context).cookies(url)).map(shown);
+    return found.filter((cookie) => {
+      const host = bare(cookie.domain ?? "");
+      const inDomain = !domain || host === bare(domain) || host.endsWith(`.${bare(domain)}`);
+      return (
+        inDomain &&
+        Object.entries(rest).every(
+          ([key, value]) => value === undefined || cookie[key as keyof Cookie] === value,
+        )
+      );
+    });
   }
 
   async set(details: CookiesSetDetails): Promise<void> {
@@ -116,6 +128,14 @@ export class Cookies extends Emitter {
         sameSite: BACK[sameSite],
       },
     ]);
+    await this.look();
+  }
+
+  async remove(url: string, name: string): Promise<void> {
+    const context = await this.context;
+    for (const { domain, path } of await context.cookies(url)) {
+      await context.clearCookies({ name, domain, path });
+    }
     await this.look();
   }
 

@@ -8,7 +8,6 @@ import type * as Electron from "electron";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { rolldown } from "rolldown";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { read } from "./fixture/main";
 import type { Fixture } from "./fixture/preload";
 import { endWithUs } from "./keeper";
 
@@ -21,7 +20,6 @@ const soon = (check: () => unknown) => vi.waitFor(check);
 type Shell = typeof Electron & {
   window: Electron.BrowserWindow;
   seen: Record<string, unknown[]>;
-  read: typeof read;
 };
 
 // Inside the checkout, where the bundles find their packages.
@@ -333,6 +331,44 @@ test("menu shortcuts run when the page has no use for the keys", async () => {
   expect(await run(({ seen }) => seen.chosen?.at(-1))).toBe("Queue");
 });
 
+test("a window keeps to its limits and tells how it stands", async () => {
+  const stood = await app.run(({ BrowserWindow }) => {
+    const limits = { minWidth: 200, maxWidth: 400, minHeight: 100 };
+    const window = new BrowserWindow({
+      show: false,
+      x: 5,
+      y: 6,
+      width: 900,
+      height: 50,
+      ...limits,
+    });
+    const heard: string[] = [];
+    for (const event of ["move", "resize", "minimize", "restore"] as const) {
+      window.on(event as "move", () => heard.push(event));
+    }
+    const sizes = [window.getSize()];
+    window.setSize(100, 300);
+    window.setPosition(5, 6);
+    window.setPosition(7, 8);
+    window.minimize();
+    const { isMinimized, getPosition } = window;
+    sizes.push(window.getSize(), getPosition());
+    const stood = [isMinimized(), BrowserWindow.fromWebContents(window.webContents) === window];
+    window.restore();
+    window.destroy();
+    return { sizes, stood, heard };
+  });
+  expect(stood).toEqual({
+    sizes: [
+      [400, 100],
+      [200, 300],
+      [7, 8],
+    ],
+    stood: [true, true],
+    heard: ["resize", "move", "minimize", "restore"],
+  });
+});
+
 test("what is not supported is refused by name", async () => {
   const refused = await app.run(({ app, BrowserWindow, window }) =>
     [
@@ -369,7 +405,7 @@ test("a later launch hands over what it was started with, and ends", async () =>
 test("a session's requests share its cookies, which last when they have a date", async () => {
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
   const first = await open("cookies");
-  const found = await first.run(async ({ session, BrowserWindow, read }, address) => {
+  const found = await first.run(async ({ session, net, BrowserWindow }, address) => {
     const own = session.fromPartition("persist:site");
     const set: string[] = [];
     own.cookies.on("changed", (_event, { name }, _cause, removed) =>
@@ -397,14 +433,19 @@ test("a session's requests share its cookies, which last when they have a date",
     await window.webContents.executeJavaScript(
       "fetch('/', { method: 'POST', body: 'typed' }).then((answer) => answer.text())",
     );
-    const said = [
-      await read(address, own),
-      await read(address),
-      await read("http://127.0.0.1:1/", own),
-      await read(`${address}moved`, own),
-    ];
+    const answer = await own.fetch(address);
+    const refused = await own.fetch("http://127.0.0.1:1/").catch((error: Error) => error.message);
+    const without = await net.fetch(address);
+    const stopped = await own
+      .fetch(`${address}moved`, { redirect: "manual" })
+      .catch((error: Error) => error.message);
+    own.webRequest.onBeforeRequest({ urls: ["*://*/blocked*"] }, (_details, go) =>
+      go({ cancel: true }),
+    );
+    own.webRequest.onErrorOccurred(({ url, error }) => watched.push([url, error]));
+    await window.webContents.executeJavaScript("fetch('/blocked?x').catch(() => {})");
     window.destroy();
-    return [title, ...said, watched, set];
+    return [title, await answer.text(), await without.text(), refused, stopped, watched, set];
   }, address);
   expect(found).toEqual([
     "login=kept; hop=1",
@@ -412,27 +453,40 @@ test("a session's requests share its cookies, which last when they have a date",
     "<title>none</title>",
     "net::ERR_CONNECTION_REFUSED",
     "Redirect was cancelled",
-    [[address, 200], "typed", [address, 200]],
+    [
+      [address, 200],
+      "typed",
+      [address, 200],
+      [`${address}blocked?x`, "net::ERR_BLOCKED_BY_CLIENT"],
+    ],
     ["login false", "hop false"],
   ]);
   first.child.kill("SIGTERM");
   await ended(first.child);
   const second = await open("cookies");
-  const kept = await second.run(async ({ session }) =>
-    (await session.fromPartition("persist:site").cookies.get({})).map(({ name }) => name),
-  );
-  expect(kept).toEqual(["login"]);
+  const kept = await second.run(async ({ session }) => {
+    const { cookies } = session.fromPartition("persist:site");
+    const names = async (filter: Electron.CookiesGetFilter) =>
+      (await cookies.get(filter)).map(({ name }) => name);
+    return [await names({}), await names({ domain: "127.0.0.1" }), await names({ name: "hop" })];
+  });
+  expect(kept).toEqual([["login"], ["login"], []]);
 });
 
 test("nothing outside this computer is called", async () => {
-  const failures = await app.run(async ({ session, BrowserWindow, read }) => {
+  const failures = await app.run(async ({ net, session, BrowserWindow }) => {
     const address = "https://outside.invalid/";
+    const why = ({ message }: Error) => message;
     const cause = ({ cause }: Error) => (cause as { code: string }).code;
     const window = new BrowserWindow({ show: false });
+    const tries = [
+      net.fetch(address),
+      net.fetch(address, { credentials: "omit" }),
+      session.fromPartition("apart").fetch(address),
+      window.loadURL(address),
+    ];
     const said = await Promise.all([
-      read(address),
-      read(address, session.fromPartition("apart")),
-      window.loadURL(address).catch(({ message }: Error) => message),
+      ...tries.map((one) => (one as Promise<unknown>).catch(why)),
       fetch(address).catch(cause),
       fetch("http://192.0.2.1/").catch(cause),
     ]);
@@ -441,8 +495,7 @@ test("nothing outside this computer is called", async () => {
   });
   // A name that was looked up would be said not to be found.
   expect(failures).toEqual([
-    "net::ERR_INTERNET_DISCONNECTED",
-    "net::ERR_INTERNET_DISCONNECTED",
+    ...Array(3).fill("net::ERR_INTERNET_DISCONNECTED"),
     expect.stringMatching(/^ERR_(EMPTY_RESPONSE|TUNNEL_CONNECTION_FAILED)/),
     "ENETUNREACH",
     "ENETUNREACH",

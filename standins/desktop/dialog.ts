@@ -3,7 +3,7 @@ import { asked } from "./desk";
 import { askPath } from "./person";
 import { checkOptions, strict } from "./strict";
 
-const OPTIONS = ["defaultPath", "buttonLabel", "filters", "properties", "message"];
+const COMMON = ["title", "defaultPath", "buttonLabel", "filters", "properties", "message"];
 
 /** The window a dialog belongs to may come first. */
 const optionsOf = <T>(given: unknown[]): T => (given.length > 1 ? given[1] : given[0]) as T;
@@ -11,7 +11,7 @@ const optionsOf = <T>(given: unknown[]): T => (given.length > 1 ? given[1] : giv
 export const dialog = strict("dialog", {
   async showOpenDialog(...given: unknown[]) {
     const options = optionsOf<OpenDialogOptions | undefined>(given) ?? {};
-    checkOptions("showOpenDialog", options, OPTIONS);
+    checkOptions("showOpenDialog", options, COMMON);
     asked("showOpenDialog", options);
     const answer = await askPath("open", options);
     const filePaths = (Array.isArray(answer) ? answer : [answer]).filter(Boolean).map(String);
@@ -22,7 +22,7 @@ export const dialog = strict("dialog", {
   },
   async showSaveDialog(...given: unknown[]) {
     const options = optionsOf<SaveDialogOptions | undefined>(given) ?? {};
-    checkOptions("showSaveDialog", options, OPTIONS);
+    checkOptions("showSaveDialog", options, [...COMMON, "nameFieldLabel", "showsTagField"]);
     asked("showSaveDialog", options);
     const answer = await askPath("save", options);
     const filePath = String(answer ?? "");

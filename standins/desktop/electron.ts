@@ -3,7 +3,7 @@ import type { AppUpdater } from "electron-updater";
 import { app } from "./app";
 import { dialog } from "./dialog";
 import { ipcMain } from "./ipc";
-import { Menu, type MenuItem } from "./menu";
+import { Menu, MenuItem } from "./menu";
 import { net } from "./net";
 import { Notification } from "./notification";
 import { safeStorage } from "./safe-storage";
@@ -23,15 +23,16 @@ const answered = {
   dialog,
   ipcMain,
   Menu,
+  MenuItem,
   nativeImage,
-  nativeTheme,
   net,
+  session,
+  nativeTheme,
   Notification,
   powerMonitor,
   protocol,
   safeStorage,
   screen,
-  session,
   shell,
   systemPreferences,
   Tray,
@@ -69,12 +70,13 @@ export interface Fits {
   protocol: None<Drift<typeof protocol, Electron.Protocol>>;
   safeStorage: None<Drift<typeof safeStorage, Electron.SafeStorage>>;
   screen: None<Drift<typeof screen, Electron.Screen>>;
-  session: None<Drift<Session, Electron.Session, "cookies" | "webRequest">>;
+  session: None<Drift<Session, Electron.Session, "cookies" | "webRequest" | "protocol">>;
   cookies: None<Drift<Session["cookies"], Electron.Cookies>>;
+  webRequest: None<Drift<Session["webRequest"], Electron.WebRequest>>;
   net: None<Drift<typeof net, Electron.Net, "request">>;
   request: None<Drift<ReturnType<typeof net.request>, Electron.ClientRequest, "end">>;
-  updater: None<Drift<typeof updater, AppUpdater>>;
+  updater: None<Drift<typeof updater, AppUpdater, "logger">>;
   shell: None<Drift<typeof shell, Electron.Shell>>;
   preferences: None<Drift<typeof systemPreferences, Electron.SystemPreferences>>;
-  tray: None<Drift<Tray, Electron.Tray, "setContextMenu" | "popUpContextMenu">>;
+  tray: None<Drift<Tray, Electron.Tray, "setImage" | "setContextMenu" | "popUpContextMenu">>;
 }

@@ -4,7 +4,9 @@ import { strict } from "./strict";
 /** What a handler may read of the frame that speaks to it. */
 export interface Frame {
   readonly url: string;
+  readonly origin: string;
   readonly parent: null;
+  readonly top: Frame;
 }
 
 interface Sender {
@@ -33,8 +35,17 @@ export const ipcMain = strict("ipcMain", {
     }
     handlers.set(channel, handler);
   },
+  removeHandler(channel: string) {
+    handlers.delete(channel);
+  },
   on(channel: string, listener: Handler) {
     listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+  },
+  removeListener(channel: string, listener: Handler) {
+    listeners.set(
+      channel,
+      (listeners.get(channel) ?? []).filter((one) => one !== listener),
+    );
   },
 });
 

@@ -13,7 +13,7 @@ import { type Launch, takeFolder } from "./instance";
 import { endWithUs } from "./keeper";
 import { openNetwork, play } from "./network";
 import { readOptions } from "./options";
-import { serverOf, windowOpened } from "./readiness";
+import { serverOf, windowsDrawn } from "./readiness";
 import { openLoopback, schemesAreFixed } from "./scheme";
 import { keepSessions } from "./session";
 import { electronUpdater } from "./updater";
@@ -108,7 +108,7 @@ async function main(): Promise<void> {
   if (!drive) return;
   const desktop = await openControl(secret);
   const server = await serverOf(data);
-  await windowOpened(data);
+  await windowsDrawn(data);
   process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);
 }
 

@@ -25,6 +25,8 @@ const mac = () => surroundings.platform === "darwin";
 const separator: Template = { type: "separator" };
 
 const ROLES: Partial<Record<Role, RoleItem>> = {
+  undo: { label: "Undo", accelerator: "CmdOrCtrl+Z", own: true, run: edit("undo") },
+  redo: { label: "Redo", accelerator: "Shift+CmdOrCtrl+Z", own: true, run: edit("redo") },
   cut: { label: "Cut", accelerator: "CmdOrCtrl+X", own: true, run: edit("cut") },
   copy: { label: "Copy", accelerator: "CmdOrCtrl+C", own: true, run: edit("copy") },
   paste: { label: "Paste", accelerator: "CmdOrCtrl+V", own: true, run: edit("paste") },
@@ -46,6 +48,18 @@ const ROLES: Partial<Record<Role, RoleItem>> = {
     label: "Minimize",
     accelerator: "CmdOrCtrl+M",
     run: (window) => window?.minimize(),
+  },
+  close: {
+    label: "Close Window",
+    accelerator: "CmdOrCtrl+W",
+    run: (window) => window?.close(),
+  },
+  togglefullscreen: {
+    label: "Toggle Full Screen",
+    get accelerator() {
+      return mac() ? "Control+Command+F" : "F11";
+    },
+    run: (window) => window?.setFullScreen(!window.isFullScreen()),
   },
   quit: { label: "Quit", accelerator: "CmdOrCtrl+Q", run: () => app.quit() },
   zoom: { label: "Zoom", run: () => asked("zoom") },
@@ -75,18 +89,54 @@ const ROLES: Partial<Record<Role, RoleItem>> = {
       { role: "quit" },
     ],
   },
-  fileMenu: { label: "File", submenu: () => [{ role: "quit" }] },
+  fileMenu: { label: "File", submenu: () => [{ role: mac() ? "close" : "quit" }] },
+  editMenu: {
+    label: "Edit",
+    submenu: () => [
+      { role: "undo" },
+      { role: "redo" },
+      separator,
+      { role: "cut" },
+      { role: "copy" },
+      { role: "paste" },
+      ...(mac() ? [{ role: "pasteAndMatchStyle" } as const] : []),
+      { role: "delete" },
+      { role: "selectAll" },
+    ],
+  },
+  windowMenu: {
+    label: "Window",
+    submenu: () => [
+      { role: "minimize" },
+      { role: "zoom" },
+      ...(mac() ? [separator, { role: "front" } as const] : [{ role: "close" } as const]),
+    ],
+  },
 };
 
-const OPTIONS = ["role", "type", "label", "accelerator", "enabled", "submenu", "click"];
+const OPTIONS = [
+  "role",
+  "type",
+  "label",
+  "accelerator",
+  "enabled",
+  "visible",
+  "checked",
+  "submenu",
+  "id",
+  "click",
+];
 
 export class MenuItem {
+  readonly id: string;
   readonly type: NonNullable<Template["type"]>;
   readonly role: Role | undefined;
   readonly accelerator: string | null;
   readonly submenu: Menu | undefined;
   label: string;
   enabled: boolean;
+  visible: boolean;
+  checked: boolean;
   private readonly options: Template;
 
   constructor(options: Template) {
@@ -95,11 +145,14 @@ export class MenuItem {
     const known = role && (ROLES[role] ?? unsupported(`the menu role ${role}`));
     const items = submenu ?? known?.submenu?.();
     this.options = options;
+    this.id = options.id ?? "";
     this.role = role;
     this.type = options.type ?? (items ? "submenu" : "normal");
     this.label = options.label ?? known?.label ?? "";
     this.accelerator = options.accelerator ?? known?.accelerator ?? null;
     this.enabled = options.enabled ?? true;
+    this.visible = options.visible ?? true;
+    this.checked = options.checked ?? false;
     this.submenu = Array.isArray(items)
       ? Menu.buildFromTemplate(items)
       : (items as Menu | undefined);
@@ -107,7 +160,8 @@ export class MenuItem {
 
   /** The person chose it. */
   click(window = BrowserWindow.getFocusedWindow() ?? undefined): void {
-    if (!this.enabled || this.submenu) return;
+    if (!this.enabled || !this.visible || this.submenu) return;
+    if (this.type === "checkbox") this.checked = !this.checked;
     if (this.options.click) {
       const click = this.options.click as unknown as (...given: unknown[]) => void;
       click(this, window, {});
@@ -118,7 +172,8 @@ export class MenuItem {
 
   /** The keys that reach the menu, worded as the pages word them. */
   get keys(): string | undefined {
-    if (!this.accelerator || (this.role && ROLES[this.role]?.own)) return undefined;
+    if (!this.accelerator || !this.visible || (this.role && ROLES[this.role]?.own))
+      return undefined;
     const parts = this.accelerator.toLowerCase().split("+");
     const key = parts.pop();
     const held = parts.map((part) => {
@@ -170,11 +225,9 @@ export class Menu {
 
   popup({ window: given, callback }: PopupOptions = {}): void {
     const window = given as unknown as BrowserWindow | undefined;
-    const lines = this.items.map(({ label, enabled, type }) => ({
-      label,
-      enabled,
-      separator: type === "separator",
-    }));
+    const lines = this.items
+      .filter(({ visible }) => visible)
+      .map(({ label, enabled, type }) => ({ label, enabled, separator: type === "separator" }));
     asked("menu", lines);
     askMenu(window, lines).then((answer) => {
       const item = typeof answer === "string" && answer ? this.find(answer) : undefined;

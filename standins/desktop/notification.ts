@@ -10,7 +10,7 @@ export class Notification extends Emitter {
 
   constructor(options: NotificationConstructorOptions = {}) {
     super("Notification", ["show", "click", "close"]);
-    checkOptions("Notification", options, ["title", "body"]);
+    checkOptions("Notification", options, ["title", "body", "silent", "icon", "urgency"]);
     this.title = options.title ?? "";
     this.body = options.body ?? "";
   }

@@ -6,7 +6,7 @@ import { desk } from "./desk";
 import { BrowserWindow } from "./window";
 
 /** True when somebody sits at the screen, and no program plays the person. */
-const atScreen = (): boolean => !desk.drive && !desk.headless;
+export const atScreen = (): boolean => !desk.drive && !desk.headless;
 
 /** Hands something to a program of the system, and gives what it wrote; none without the program. */
 function ask(program: string, ...args: string[]): Promise<string | undefined> {
@@ -36,6 +36,7 @@ export function copyOnScreen(text: string): void {
 }
 
 interface Options {
+  title?: string;
   message?: string;
   defaultPath?: string;
   filters?: FileFilter[];
@@ -45,8 +46,8 @@ interface Options {
 /** Asks for a file or folder; the answer is a path, a list of them, or nothing. */
 export async function askPath(dialog: Asked, options: Options): Promise<unknown> {
   if (!atScreen()) return nextAnswer(dialog);
-  const { defaultPath = "", filters = [], properties = [] } = options;
-  const words = options.message ?? (dialog === "save" ? "Save as" : "Open");
+  const { title, message, defaultPath = "", filters = [], properties = [] } = options;
+  const words = message ?? title ?? (dialog === "save" ? "Save as" : "Open");
   const chosen = await ask(
     "zenity",
     "--file-selection",

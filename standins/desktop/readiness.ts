@@ -11,11 +11,6 @@ const BLANK_MS = 30_000;
 /** The server program may be missing: the window can be driven without it. */
 const SERVER_MS = 20_000;
 
-const mainWindow = () =>
-  BrowserWindow.getAllWindows().find(
-    (window) => window.isVisible() && window.webContents.getURL().endsWith("#window"),
-  );
-
 /** The address may be that of an earlier run, which another program has taken since. */
 async function answers(server: string, token: string): Promise<boolean> {
   try {
@@ -51,19 +46,28 @@ export async function serverOf(data: string): Promise<string> {
   return "";
 }
 
-/** The main window shows its page, and the page knows the settings: it starts anew when they change. */
-export async function windowOpened(data: string): Promise<void> {
+/** The window shows its page, and the page knows the settings: it starts anew when they change. */
+async function drawn({ webContents }: BrowserWindow, changed: number): Promise<boolean> {
+  if (!webContents.getURL().includes("#")) return false;
+  const since = await webContents
+    .executeJavaScript(
+      `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
+    )
+    .catch(() => 0);
+  return Boolean(since) && !((since as number) < changed);
+}
+
+/** Every window can be driven, also one that is made at the start and shown later. */
+export async function windowsDrawn(data: string): Promise<void> {
   const began = Date.now();
-  const opens = () => BrowserWindow.getAllWindows().some((window) => window.isVisible());
-  while (Date.now() - began < (opens() ? BLANK_MS : HIDDEN_MS)) {
-    const changed =
-      statSync(join(data, "config.json"), { throwIfNoEntry: false })?.mtimeMs ?? Number.NaN;
-    const drawn = await mainWindow()
-      ?.webContents.executeJavaScript(
-        `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
-      )
-      .catch(() => 0);
-    if (drawn && !((drawn as number) < changed)) return;
+  for (;;) {
+    const windows = BrowserWindow.getAllWindows();
+    const opened = windows.some((window) => window.isVisible());
+    const waited = Date.now() - began;
+    const file = statSync(join(data, "config.json"), { throwIfNoEntry: false });
+    const all = await Promise.all(windows.map((one) => drawn(one, file?.mtimeMs ?? Number.NaN)));
+    if (all.every(Boolean) && (opened || waited > HIDDEN_MS)) return;
+    if (waited > BLANK_MS) return;
     await pause();
   }
 }

@@ -33,6 +33,10 @@ export const protocol = strict("protocol", {
     if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`);
     handlers.set(scheme, handler);
   },
+  unhandle(scheme: string) {
+    if (!handlers.delete(scheme)) throw new Error(`Failed to unhandle protocol: ${scheme}`);
+  },
+  isProtocolHandled: (scheme: string) => handlers.has(scheme),
 } satisfies Partial<Record<keyof Protocol, unknown>>);
 
 /** The handler's answer; as in Electron, a page that gives up never aborts the request's signal. */

@@ -2,8 +2,10 @@ import { join } from "node:path";
 import type { Session as ElectronSession, WebContents } from "electron";
 import type { BrowserContext, Page } from "playwright-core";
 import { running } from "./chromium";
+import { fetchIn } from "./client-request";
 import { Cookies } from "./cookies";
 import { desk } from "./desk";
+import { protocol } from "./scheme";
 import { strict, unsupported } from "./strict";
 import { WebRequest } from "./web-request";
 
@@ -20,6 +22,7 @@ export class Session {
   readonly context: Promise<BrowserContext>;
   readonly cookies: Cookies;
   readonly webRequest: WebRequest;
+  readonly protocol = protocol;
 
   constructor(private readonly partition: string) {
     const name = /^persist:([\w-]+)$/.exec(partition)?.[1];
@@ -44,8 +47,11 @@ export class Session {
     return strict("Session", this);
   }
 
+  fetch = (input: string | Request, init?: RequestInit): Promise<Response> =>
+    fetchIn(this, input, init);
   newPage = async (): Promise<Page> =>
     this.partition ? (await this.context).newPage() : (await running).newPage();
+  isPersistent = (): boolean => !this.partition || this.partition.startsWith("persist:");
 
   async clearStorageData(options?: object): Promise<void> {
     if (options) unsupported("clearing only some of a session's data");
@@ -73,7 +79,12 @@ function fromPartition(partition: string): Session {
   return made;
 }
 
-export const session = strict("session", { fromPartition });
+export const session = strict("session", {
+  fromPartition,
+  get defaultSession(): Session {
+    return fromPartition("");
+  },
+});
 
 /** Writes what is to last before the application ends. */
 export const keepSessions = (): Promise<unknown> =>

@@ -23,11 +23,15 @@ export const systemPreferences = strict("systemPreferences", {
 
 export const powerMonitor = strict("powerMonitor", { getSystemIdleTime: () => desk.idle });
 
+let copied = "";
+
 export const clipboard = strict("clipboard", {
   async writeText(text: string): Promise<void> {
+    copied = text;
     copyOnScreen(text);
     asked("clipboard", text);
   },
+  readText: async () => copied,
 });
 
 export const shell = strict("shell", {

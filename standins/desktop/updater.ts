@@ -5,18 +5,29 @@ import { Emitter, strict } from "./strict";
 /** Electron's own updater, which only tells here that an update is about to end the application. */
 export const nativeUpdater = new Emitter("autoUpdater", ["before-quit-for-update"]);
 
-const EVENTS = ["checking-for-update", "update-not-available", "update-downloaded", "error"];
+const EVENTS = [
+  "checking-for-update",
+  "update-available",
+  "update-not-available",
+  "update-downloaded",
+  "download-progress",
+  "error",
+];
 
 /** The updater of an installed build: what it finds is told by the program that drives it. */
 class Updater extends Emitter {
   autoDownload = true;
   autoInstallOnAppQuit = true;
+  logger: unknown = null;
   private downloaded = false;
 
   constructor() {
     super("autoUpdater", EVENTS);
   }
 
+  setFeedURL(options: unknown): void {
+    asked("setFeedURL", options);
+  }
   async checkForUpdates(): Promise<null> {
     asked("checkForUpdates");
     return null;
@@ -40,6 +51,8 @@ class Updater extends Emitter {
     else if (event === "error") this.emit("error", new Error(version || "The update failed."));
     else if (event === "downloaded") {
       this.downloaded = true;
+      this.emit("update-available", { version });
+      this.emit("download-progress", { percent: 100 });
       this.emit("update-downloaded", { version });
     } else throw new Error(`An updater has no event "${event}".`);
   }

@@ -12,6 +12,8 @@ const EVENTS = [
   "hide",
   "minimize",
   "restore",
+  "move",
+  "resize",
   "enter-full-screen",
   "leave-full-screen",
   "ready-to-show",
@@ -23,18 +25,24 @@ const EVENTS = [
 const OPTIONS = [
   "width",
   "height",
+  "x",
+  "y",
   "minWidth",
   "minHeight",
+  "maxWidth",
+  "maxHeight",
   "show",
   "title",
   "type",
   "webPreferences",
   "backgroundColor",
   "frame",
+  "transparent",
   "resizable",
   "movable",
   "minimizable",
   "maximizable",
+  "closable",
   "fullscreenable",
   "skipTaskbar",
   "alwaysOnTop",
@@ -43,6 +51,9 @@ const OPTIONS = [
   "trafficLightPosition",
   "vibrancy",
   "visualEffectState",
+  "hasShadow",
+  "roundedCorners",
+  "icon",
 ];
 const PREFERENCES = [
   "preload",
@@ -52,6 +63,9 @@ const PREFERENCES = [
   "backgroundThrottling",
   "session",
   "partition",
+  "devTools",
+  "spellcheck",
+  "webSecurity",
 ];
 
 const windows = new Set<BrowserWindow>();
@@ -65,7 +79,10 @@ function giveFocus(to: BrowserWindow | undefined): void {
   to?.focusChanged();
 }
 
+let lastId = 0;
+
 export class BrowserWindow extends Emitter {
+  readonly id = ++lastId;
   readonly webContents: WebContents;
   private shown: boolean;
   private minimized = false;
@@ -73,6 +90,9 @@ export class BrowserWindow extends Emitter {
   private gone = false;
   private bounds: Rectangle;
   private title: string;
+  private background: string;
+  private onTop: boolean;
+  private everywhere = false;
 
   constructor(private readonly options: BrowserWindowConstructorOptions = {}) {
     super("BrowserWindow", EVENTS);
@@ -82,9 +102,12 @@ export class BrowserWindow extends Emitter {
     if (preferences.nodeIntegration) unsupported("nodeIntegration");
     if (preferences.contextIsolation === false) unsupported("contextIsolation: false");
     if (preferences.sandbox === false) unsupported("sandbox: false");
-    const { width = 800, height = 600 } = options;
-    this.bounds = this.within({ x: 100, y: 100, width, height });
+    if (preferences.webSecurity === false) unsupported("webSecurity: false");
+    const { x = 100, y = 100, width = 800, height = 600 } = options;
+    this.bounds = this.within({ x, y, width, height });
     this.title = options.title ?? "";
+    this.background = options.backgroundColor ?? "#ffffff";
+    this.onTop = options.alwaysOnTop ?? false;
     this.shown = options.show !== false;
     this.webContents = new WebContents(preferences);
     this.webContents.on("destroyed", () => this.ended());
@@ -110,14 +133,18 @@ export class BrowserWindow extends Emitter {
 
   static getAllWindows = (): BrowserWindow[] => [...windows];
   static getFocusedWindow = (): BrowserWindow | null => focused ?? null;
+  static fromWebContents = (contents: WebContents): BrowserWindow | null =>
+    [...windows].find((window) => window.webContents === contents) ?? null;
+  static fromId = (id: number): BrowserWindow | null =>
+    [...windows].find((window) => window.id === id) ?? null;
 
   private within(bounds: Rectangle): Rectangle {
-    const { minWidth = 0, minHeight = 0 } = this.options;
+    const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = this.options;
     return {
       x: Math.trunc(bounds.x),
       y: Math.trunc(bounds.y),
-      width: Math.trunc(Math.max(bounds.width, minWidth)),
-      height: Math.trunc(Math.max(bounds.height, minHeight)),
+      width: Math.trunc(Math.min(Math.max(bounds.width, minWidth), maxWidth)),
+      height: Math.trunc(Math.min(Math.max(bounds.height, minHeight), maxHeight)),
     };
   }
 
@@ -213,16 +240,36 @@ export class BrowserWindow extends Emitter {
 
   getBounds = (): Rectangle => ({ ...this.bounds });
   setBounds(bounds: Partial<Rectangle>): void {
-    this.bounds = this.within({ ...this.bounds, ...bounds });
-    this.place();
+    const before = this.bounds;
+    this.bounds = this.within({ ...before, ...bounds });
+    const { x, y, width, height } = this.bounds;
+    const resized = width !== before.width || height !== before.height;
+    const moved = x !== before.x || y !== before.y;
+    if (resized || moved) this.place();
+    if (resized) this.emit("resize", {});
+    if (moved) this.emit("move", {});
   }
+  getSize = (): number[] => [this.bounds.width, this.bounds.height];
+  setSize = (width: number, height: number): void => this.setBounds({ width, height });
+  getPosition = (): number[] => [this.bounds.x, this.bounds.y];
   setPosition = (x: number, y: number): void => this.setBounds({ x, y });
   getTitle = (): string => this.title;
   setTitle(title: string): void {
     this.title = title;
   }
+  getBackgroundColor = (): string => this.background;
+  setBackgroundColor(color: string): void {
+    this.background = color;
+  }
+  isAlwaysOnTop = (): boolean => this.onTop;
+  setAlwaysOnTop(onTop: boolean): void {
+    this.onTop = onTop;
+  }
   /** There is one workspace here. */
-  setVisibleOnAllWorkspaces(): void {}
+  setVisibleOnAllWorkspaces(everywhere: boolean): void {
+    this.everywhere = everywhere;
+  }
+  isVisibleOnAllWorkspaces = (): boolean => this.everywhere;
 
   loadURL = (url: string): Promise<void> => this.webContents.loadURL(url);
   loadFile = (path: string, options: { hash?: string; search?: string } = {}): Promise<void> =>

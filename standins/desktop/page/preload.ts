@@ -25,6 +25,12 @@ export function runPreload(
         );
       },
     });
+  const off = (channel: string, listener: Listener) => {
+    const left = [...(listeners.get(channel) ?? [])];
+    const at = left.lastIndexOf(listener);
+    if (at >= 0) left.splice(at, 1);
+    listeners.set(channel, left);
+  };
   const ipcRenderer = strict("ipcRenderer", {
     invoke(channel: string, ...args: unknown[]) {
       return new Promise((resolve, reject) => {
@@ -38,12 +44,8 @@ export function runPreload(
     on(channel: string, listener: Listener) {
       listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
     },
-    off(channel: string, listener: Listener) {
-      const left = [...(listeners.get(channel) ?? [])];
-      const at = left.lastIndexOf(listener);
-      if (at >= 0) left.splice(at, 1);
-      listeners.set(channel, left);
-    },
+    off,
+    removeListener: off,
   });
   take("answer", ({ id, value, error }) => {
     const call = waiting.get(id);
