@@ -50,15 +50,11 @@ export interface Application {
   close(): Promise<void>;
 }
 
-async function page(browser: Browser, name: string): Promise<Page> {
-  const until = Date.now() + 30_000;
-  while (Date.now() < until) {
-    const pages = browser.contexts().flatMap((context) => context.pages());
-    const found = pages.find((one) => one.url().endsWith(`#${name}`));
-    if (found) return found;
-    await new Promise((done) => setTimeout(done, 50));
-  }
-  throw new Error(`The page "${name}" did not open.`);
+function page(browser: Browser, name: string): Page {
+  const pages = browser.contexts().flatMap((context) => context.pages());
+  const found = pages.find((one) => one.url().endsWith(`#${name}`));
+  if (!found) throw new Error(`The page "${name}" did not open.`);
+  return found;
 }
 
 function firstLine(child: ChildProcess): Promise<string> {
@@ -121,12 +117,12 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     const simulation = (action: Record<string, unknown>) => ask(`${at.server}/simulation`, action);
     // The driver's own defaults would put a light theme over the desktop's.
     const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
-    const main = await page(browser, "window");
+    const main = page(browser, "window");
     return {
       data,
       server: at.server,
       window: main,
-      panel: await page(browser, "panel"),
+      panel: page(browser, "panel"),
       desktop: (action) => ask(at.desktop, action),
       simulation,
       refuse: (method, message, held) =>

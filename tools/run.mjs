@@ -52,7 +52,32 @@ function install() {
   }
 }
 
+/** Ends this command with npm, which hands no signal on to what its shell started. */
+function endWithNpm() {
+  if (!process.env.npm_lifecycle_event || process.platform === "win32") return;
+  const parent = process.ppid;
+  const asked = ["-o", "ppid=,comm=", "-p", String(parent)];
+  const { stdout } = spawnSync("ps", asked, { encoding: "utf8" });
+  const [, above, name] = /(\d+) (.*)/.exec(stdout ?? "") ?? [];
+  const npm = name?.endsWith("sh") ? Number(above) : parent;
+  const gone = () => {
+    try {
+      process.kill(npm, 0);
+      return process.ppid !== parent;
+    } catch (error) {
+      return Object(error).code === "ESRCH";
+    }
+  };
+  const timer = setInterval(() => {
+    if (!gone()) return;
+    clearInterval(timer);
+    process.kill(process.pid, "SIGTERM");
+  }, 500);
+  timer.unref();
+}
+
 install();
+endWithNpm();
 
 const name = process.argv[2] ?? "";
 if (!/^[a-z]+$/.test(name) || !existsSync(`tools/${name}.ts`)) {

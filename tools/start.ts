@@ -2,6 +2,7 @@ import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
+import { endWithUs } from "../standins/desktop/keeper";
 import { hasDisplay, taker } from "../standins/desktop/options";
 import { browser } from "./browser";
 import { build } from "./targets";
@@ -48,6 +49,8 @@ function follow(child: ChildProcess): void {
   child.on("exit", (code, signal) => process.exit(code ?? (signal === "SIGTERM" ? 0 : 1)));
 }
 
+// Also when this command is killed.
+endWithUs();
 try {
   const args = process.argv.slice(2);
   const { flag, value } = taker(args);
