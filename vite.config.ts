@@ -18,6 +18,8 @@ export default defineConfig({
     root: ".",
     restoreMocks: true,
     unstubGlobals: true,
+    // Unlike processes, they start quickly and always end with the run.
+    pool: "threads",
     // Only what hangs is to fail by the clock, however busy the computer is.
     testTimeout: 60_000,
     hookTimeout: 60_000,
@@ -30,7 +32,6 @@ export default defineConfig({
           name: "modules",
           include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
           setupFiles: ["tools/jsdom.ts"],
-          pool: "threads",
         },
       },
       {

@@ -50,10 +50,22 @@ async function tests(): Promise<{ passed: number; failed: number }> {
   return { passed, failed: code !== 0 && failed === 0 ? 1 : failed };
 }
 
+/** Removes a folder, also when programs that were stopped write into it once more as they end. */
+async function remove(folder: string): Promise<void> {
+  for (let tries = 1, removed = false; tries <= 12 && (stopped || !removed); tries++) {
+    try {
+      rmSync(folder, { recursive: true, force: true });
+      removed = true;
+    } catch {
+      removed = false;
+    }
+    if (stopped || !removed) await new Promise((done) => setTimeout(done, 250));
+  }
+}
+
 // What the tests and their browsers leave in the system's folder for temporary files goes with this one.
 const folder = mkdtempSync(join(tmpdir(), "quarn-tests-"));
 Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
-process.on("exit", () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
     stopped = true;
@@ -84,5 +96,6 @@ for (const fine of await Promise.all(checks)) {
   if (fine) passed++;
   else failed++;
 }
+await remove(folder);
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);
