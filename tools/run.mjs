@@ -95,4 +95,12 @@ const file = join(root, "build/tools", `${name}-${process.pid}.mjs`);
 await bundle.write({ file, format: "esm" });
 process.on("exit", () => rmSync(file, { force: true }));
 process.argv.splice(1, 2, file);
-await import(pathToFileURL(file).href);
+try {
+  await import(pathToFileURL(file).href);
+} catch (error) {
+  // What is thrown on purpose is a sentence for whoever typed the command; a fault shows its trace.
+  const { message, code } = Object(error);
+  const sentence = Object(error).constructor === Error || String(code).startsWith("ERR_PARSE_ARGS");
+  console.error(sentence ? message : error);
+  process.exit(1);
+}

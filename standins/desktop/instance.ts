@@ -32,6 +32,12 @@ function read(file: string): Place | undefined {
   }
 }
 
+/** Whether a launch has the data folder now. */
+export async function isTaken(data: string): Promise<boolean> {
+  const other = read(join(data, "running.json"));
+  return other !== undefined && (await hand(other));
+}
+
 /**
  * Takes the data folder for this launch, which then hears of later ones; or gives the way to the
  * launch that has it already.

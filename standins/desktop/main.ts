@@ -112,6 +112,7 @@ async function main(): Promise<void> {
   process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);
 }
 
-main().catch((error: unknown) =>
-  fail(error instanceof Error ? (error.stack ?? "") : String(error)),
+main().catch((error: Error) =>
+  // What is thrown on purpose is a sentence for whoever started it; a fault shows its trace.
+  fail(error.constructor === Error ? error.message : String(error.stack)),
 );
