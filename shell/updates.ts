@@ -62,7 +62,6 @@ function change(next: Partial<typeof state>) {
 export function startUpdates(tests: QuietTests, onChange: typeof changed) {
   quiet = tests;
   changed = onChange;
-  if (!installed()) return;
   clock.setTimeout(checkForUpdates, FIRST_CHECK);
   clock.setInterval(checkForUpdates, CHECK_EVERY);
   clock.setInterval(tryInstalling, TRY_EVERY);

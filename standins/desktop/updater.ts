@@ -20,6 +20,8 @@ class Updater extends Emitter {
   autoInstallOnAppQuit = true;
   logger: unknown = null;
   private downloaded = false;
+  /** Told before the application looked for updates: it finds it then. */
+  private readonly ahead: (() => void)[] = [];
 
   constructor() {
     super("autoUpdater", EVENTS);
@@ -30,6 +32,7 @@ class Updater extends Emitter {
   }
   async checkForUpdates(): Promise<null> {
     asked("checkForUpdates");
+    for (const tell of this.ahead.splice(0)) tell();
     return null;
   }
   quitAndInstall(isSilent = false, isForceRunAfter = false): void {
@@ -46,15 +49,21 @@ class Updater extends Emitter {
   }
 
   tell(event: string, version = ""): void {
-    if (event === "checking") this.emit("checking-for-update");
-    else if (event === "none") this.emit("update-not-available", { version });
-    else if (event === "error") this.emit("error", new Error(version || "The update failed."));
-    else if (event === "downloaded") {
-      this.downloaded = true;
-      this.emit("update-available", { version });
-      this.emit("download-progress", { percent: 100 });
-      this.emit("update-downloaded", { version });
-    } else throw new Error(`An updater has no event "${event}".`);
+    const tells: Record<string, () => void> = {
+      checking: () => this.emit("checking-for-update"),
+      none: () => this.emit("update-not-available", { version }),
+      error: () => this.emit("error", new Error(version || "The update failed.")),
+      downloaded: () => {
+        this.downloaded = true;
+        this.emit("update-available", { version });
+        this.emit("download-progress", { percent: 100 });
+        this.emit("update-downloaded", { version });
+      },
+    };
+    const tell = tells[event];
+    if (!tell) throw new Error(`An updater has no event "${event}".`);
+    if (this.listenerCount("error")) tell();
+    else this.ahead.push(tell);
   }
 }
 
