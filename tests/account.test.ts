@@ -65,7 +65,7 @@ test("a computer signs in, serves the terminal, updates with the others and sign
   await app.desktop({ do: "advance", ms: 60_000 });
   await soon(async () => {
     const extension = await app.window.evaluate(() => window.quarn.extension());
-    expect(extension.kept).toBe(services.extension.version);
+    expect(extension).toMatchObject({ kept: services.extension.version, error: "" });
     expect(services.events[0]?.event).toBe("app_opened");
   });
 
