@@ -1,5 +1,13 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { isTaken } from "../standins/desktop/instance";
@@ -65,7 +73,12 @@ if (!SEEDS.includes(seed)) throw new Error(`--seed is one of ${SEEDS.join(", ")}
 const given = value("--data");
 const data = resolve(given ?? (fresh ? "data/fresh" : "data/quarn"));
 if (fresh && !given && !(await isTaken(data))) rmSync(data, { recursive: true, force: true });
-mkdirSync(data, { recursive: true });
+try {
+  mkdirSync(data, { recursive: true });
+  accessSync(data, constants.W_OK);
+} catch {
+  throw new Error(`quarn cannot keep its data in ${data}.`);
+}
 // An empty record makes this computer a quarn of its own.
 const config = join(data, "config.json");
 if (!fresh && !existsSync(config)) writeFileSync(config, "{}\n", { mode: 0o600 });

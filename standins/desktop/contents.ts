@@ -116,9 +116,11 @@ export class WebContents extends Emitter {
     );
     page.on("pageerror", (error) => console.error(`${this.url}:`, error));
     page.on("console", (message) => {
-      // Chromium says so for each window that closes before anybody has touched it.
-      if (message.text().includes("'beforeunload'")) return;
-      if (message.type() === "error") console.error(`${this.url}: ${message.text()}`);
+      const text = message.text();
+      // Chromium's own words for a window that closes untouched, and for each answer that fails or
+      // never comes: the page itself says what that means.
+      if (/'beforeunload'|^Failed to load resource/.test(text)) return;
+      if (message.type() === "error") console.error(`${this.url}: ${text}`);
     });
     cdp.on("Page.frameNavigated", ({ frame }) => {
       if (frame.parentId) return;
