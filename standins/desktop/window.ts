@@ -148,13 +148,16 @@ export class BrowserWindow extends Emitter {
     };
   }
 
+  private get standing() {
+    return { bounds: this.bounds, visible: this.shown && !this.minimized };
+  }
+
   private place(): void {
-    this.webContents.opened.then((opened) => place(opened, this.bounds)).catch(() => {});
+    this.webContents.opened.then((opened) => place(opened, this.standing)).catch(() => {});
   }
 
   private appear(): void {
-    const visible = this.shown && !this.minimized;
-    this.webContents.opened.then((opened) => appear(opened, visible)).catch(() => {});
+    this.webContents.opened.then((opened) => appear(opened, this.standing)).catch(() => {});
   }
 
   private ended(): void {
