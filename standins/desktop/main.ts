@@ -52,6 +52,7 @@ async function main(): Promise<void> {
     app.whenReady().then(() => app.emit("second-instance", {}, args, folder, decode(data)));
   const folder = await takeFolder(data, later);
   if ("hand" in folder) {
+    console.error("quarn runs already, and was handed what this start was given.");
     let handed: Promise<unknown> = Promise.resolve();
     app.lock = (added) => {
       handed = folder.hand({ args: process.argv, folder: process.cwd(), data: encode(added) });
