@@ -204,6 +204,16 @@ test("a page reads and sends through its scheme while many calls are held, and m
   );
 });
 
+test("the scheme's handler answers every time, also what a browser might keep", async () => {
+  const last = await app.page.evaluate(async () => {
+    let answer = "";
+    for (let time = 0; time < 40; time++)
+      answer = await (await fetch("api://quarn/lasting")).text();
+    return answer;
+  });
+  expect(last).toBe("40");
+});
+
 test("the shell decides whether a page leaves, opens windows or is closed", async () => {
   const { page, run } = app;
   await run(({ window, seen }) => {

@@ -46,6 +46,9 @@ export async function answer(address: string, init: RequestInit): Promise<Respon
   return handler(new Request(address, init));
 }
 
+/** As in Electron, Chromium keeps no answer: writing it to disk takes longer than sending it. */
+const NOT_KEPT = { "cache-control": "no-store" };
+
 /** Headers of the way to the loopback port, which the handler would not see in Electron. */
 const OF_THE_WAY = new Set(["host", "connection", "content-length", "transfer-encoding"]);
 
@@ -55,13 +58,14 @@ async function pass(address: string, from: IncomingMessage, to: ServerResponse):
     if (value !== undefined && !OF_THE_WAY.has(name)) headers.set(name, String(value));
   }
   const method = from.method ?? "GET";
-  const hasBody = method !== "GET" && method !== "HEAD";
+  const hasBody = "transfer-encoding" in from.headers || Number(from.headers["content-length"]) > 0;
   const init = hasBody
     ? { method, headers, body: Readable.toWeb(from) as ReadableStream, duplex: "half" }
     : { method, headers };
   const response = await answer(address, init);
   if (response.type === "error") throw new Error("The handler answered with an error.");
-  to.writeHead(response.status, response.statusText, Object.fromEntries(response.headers));
+  const told = { ...Object.fromEntries(response.headers), ...NOT_KEPT };
+  to.writeHead(response.status, response.statusText, told);
   to.flushHeaders();
   const body = response.body ? Readable.fromWeb(response.body as NodeStream) : undefined;
   if (!body) {
@@ -84,7 +88,7 @@ export function leaveParcel(message: string): string {
 }
 
 function handParcel(id: string, to: ServerResponse): void {
-  to.writeHead(200, { "access-control-allow-origin": "*" }).end(parcels.get(id));
+  to.writeHead(200, { "access-control-allow-origin": "*", ...NOT_KEPT }).end(parcels.get(id));
   parcels.delete(id);
 }
 
