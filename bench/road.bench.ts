@@ -25,6 +25,13 @@ const read = (page: Page, address: string, method: string) =>
     [address, method] as const,
   );
 
+/** Lifts the page's policy, so that one and the same page can also read without the shell. */
+async function reachAll(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  await session.send("Page.setBypassCSP", { enabled: true });
+  await page.reload();
+}
+
 /** The usual times of several ways, taken in turns; what disturbs one round is left out. */
 async function compare(rounds: number, ...ways: (() => Promise<number>)[]): Promise<number[]> {
   const times = ways.map(() => [] as number[]);
@@ -49,21 +56,19 @@ export default async function road(): Promise<string[]> {
   const settings = { hosting: false, server: address, token: "bench" };
   writeFileSync(join(data, "config.json"), JSON.stringify(settings));
   writeFileSync(join(data, "file"), FILE);
-  writeFileSync(join(data, "page.html"), "");
   const application = await openApplication({ data });
   try {
     const { window } = application;
-    const plain = await window.context().newPage();
-    await plain.goto(pathToFileURL(join(data, "page.html")).href);
+    await reachAll(window);
     const [through = 0, straight = 0] = await compare(
-      200,
+      400,
       () => read(window, `api://quarn${CALL}`, "POST"),
-      () => read(plain, address + CALL, "POST"),
+      () => read(window, address + CALL, "POST"),
     );
     const [cached = 0, local = 0] = await compare(
       20,
       () => read(window, `api://quarn/blobs/${sha}`, "GET"),
-      () => read(plain, pathToFileURL(join(data, "file")).href, "GET"),
+      () => read(window, pathToFileURL(join(data, "file")).href, "GET"),
     );
     return [
       `small call: ${(through / straight).toFixed(2)} times the same call sent straight (${through.toFixed(1)} ms)`,
