@@ -101,7 +101,6 @@ async function start() {
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
   await attempt("tray", makeTray);
-  makePanel();
   void linkCommand();
   startExtension();
   startUpdates(quiet, (state) => broadcast("updatesChanged", state));
@@ -109,6 +108,8 @@ async function start() {
   await attempt("onshape", startOnshape);
   await attempt("services", startServices);
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
+  // After the window that people wait for, since windows are made one after another.
+  makePanel();
   await windowLoaded();
   clock.setTimeout(() => isLeaving() || loadPanel(), PANEL_AFTER_MS);
 }
