@@ -1,3 +1,7 @@
+import { once } from "node:events";
+import { get, type IncomingMessage } from "node:http";
+import { json } from "node:stream/consumers";
+
 /** Where a quarn listens, or on the next port that is free; those who look for one look there. */
 export const FIRST_PORT = 7850;
 export const PORTS = Array.from({ length: 20 }, (_, at) => FIRST_PORT + at);
@@ -14,10 +18,11 @@ export const WHO = "/quarn";
 /** Who answers at this port of this computer. */
 export async function whoAt(port: number): Promise<Who | undefined> {
   try {
-    const answer = await fetch(`http://127.0.0.1:${port}${WHO}`, {
-      signal: AbortSignal.timeout(2000),
-    });
-    const { id, name, version } = (await answer.json()) as Partial<Who>;
+    // Every start asks this, and the first `fetch` of a program takes long to load.
+    const signal = AbortSignal.timeout(2000);
+    const request = get({ host: "127.0.0.1", port, path: WHO, signal });
+    const [answer] = (await once(request, "response")) as [IncomingMessage];
+    const { id, name, version } = (await json(answer)) as Partial<Who>;
     return id && name && version ? { id, name, version } : undefined;
   } catch {
     return undefined;
