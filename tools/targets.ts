@@ -51,6 +51,8 @@ const TARGETS: Record<string, Target> = {
     async build() {
       const { build } = await import("vite");
       const made = resolve(`build/pages-${process.pid}`);
+      // Set to anything else, it would have Svelte build slower pages that check themselves.
+      process.env.NODE_ENV = "production";
       await build({
         configFile: "vite.config.ts",
         logLevel: "error",
