@@ -22,7 +22,7 @@ function emptyApplication(root: string) {
   copyFileSync("build/desktop/main.cjs", join(root, "build/desktop/main.cjs"));
   writeFileSync(join(root, "package.json"), '{ "name": "empty", "version": "1.0.0" }');
   writeFileSync(join(root, "build/shell/main.cjs"), EMPTY_SHELL);
-  writeFileSync(join(root, "build/pages/index.html"), "<!doctype html>quarn");
+  writeFileSync(join(root, "build/pages/index.html"), "<!doctype html><p>quarn</p>");
 }
 
 /** From the start of the program until its window has drawn the first of its kind, in ms. */
