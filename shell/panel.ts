@@ -1,6 +1,6 @@
-import { type Rectangle, screen } from "electron";
+import { type BrowserWindow, type Rectangle, screen } from "electron";
 import { track } from "./analytics";
-import { makePage, pageWindow, plainBackground, tell } from "./pages";
+import { isLeaving, makePage, pageWindow, plainBackground, tell } from "./pages";
 import { clock, surroundings } from "./surroundings";
 
 const PANEL = { width: 360, shortest: 160, tallest: 560 };
@@ -37,7 +37,10 @@ export function fitted(bounds: Rectangle, anchor: Anchor, wanted: number): Recta
   return { ...bounds, y, height };
 }
 
-export function makePanel() {
+/** Makes the panel, once; whoever asks for it sooner has it made then. */
+export function makePanel(): BrowserWindow {
+  const there = pageWindow("panel");
+  if (there) return there;
   const mac = surroundings.platform === "darwin";
   const made = makePage("panel", {
     width: PANEL.width,
@@ -70,6 +73,7 @@ export function makePanel() {
     closedAt = clock.now();
     made.window.hide();
   });
+  return made.window;
 }
 
 /** Loads the panel's page, once; showing the panel does so too. */
@@ -82,8 +86,8 @@ export const hidePanel = () => pageWindow("panel")?.hide();
 
 /** Shows the panel at the tray icon, or hides it. `icon` is empty where the system does not tell. */
 export function togglePanel(icon: Rectangle) {
-  const panel = pageWindow("panel");
-  if (!panel) return;
+  if (isLeaving()) return;
+  const panel = makePanel();
   if (panel.isVisible()) return panel.hide();
   if (clock.now() - closedAt < LOCK_MS) return;
 
