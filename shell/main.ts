@@ -108,9 +108,9 @@ async function start() {
   await attempt("onshape", startOnshape);
   await attempt("services", startServices);
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
-  // Made beside the window that people wait for, the panel would hold it up.
+  // After the window that people wait for, since windows are made one after another.
+  makePanel();
   await windowLoaded();
-  if (!isLeaving()) makePanel();
   clock.setTimeout(() => isLeaving() || loadPanel(), PANEL_AFTER_MS);
 }
 

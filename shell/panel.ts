@@ -1,6 +1,6 @@
-import { type BrowserWindow, type Rectangle, screen } from "electron";
+import { type Rectangle, screen } from "electron";
 import { track } from "./analytics";
-import { isLeaving, makePage, pageWindow, plainBackground, tell } from "./pages";
+import { makePage, pageWindow, plainBackground, tell } from "./pages";
 import { clock, surroundings } from "./surroundings";
 
 const PANEL = { width: 360, shortest: 160, tallest: 560 };
@@ -37,10 +37,7 @@ export function fitted(bounds: Rectangle, anchor: Anchor, wanted: number): Recta
   return { ...bounds, y, height };
 }
 
-/** Makes the panel, once; whoever asks for it sooner has it made then. */
-export function makePanel(): BrowserWindow {
-  const there = pageWindow("panel");
-  if (there) return there;
+export function makePanel() {
   const mac = surroundings.platform === "darwin";
   const made = makePage("panel", {
     width: PANEL.width,
@@ -73,7 +70,6 @@ export function makePanel(): BrowserWindow {
     closedAt = clock.now();
     made.window.hide();
   });
-  return made.window;
 }
 
 /** Loads the panel's page, once; showing the panel does so too. */
@@ -86,8 +82,8 @@ export const hidePanel = () => pageWindow("panel")?.hide();
 
 /** Shows the panel at the tray icon, or hides it. `icon` is empty where the system does not tell. */
 export function togglePanel(icon: Rectangle) {
-  if (isLeaving()) return;
-  const panel = makePanel();
+  const panel = pageWindow("panel");
+  if (!panel) return;
   if (panel.isVisible()) return panel.hide();
   if (clock.now() - closedAt < LOCK_MS) return;
 
