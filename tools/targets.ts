@@ -51,13 +51,20 @@ const TARGETS: Record<string, Target> = {
     async build() {
       const { build } = await import("vite");
       const made = resolve(`build/pages-${process.pid}`);
-      // Set to anything else, it would have Svelte build slower pages that check themselves.
+      // Set to anything else, it would have Svelte build slower pages that check themselves. What
+      // is started after the build gets its own value again.
+      const { NODE_ENV } = process.env;
       process.env.NODE_ENV = "production";
-      await build({
-        configFile: "vite.config.ts",
-        logLevel: "error",
-        build: { outDir: made, emptyOutDir: true },
-      });
+      try {
+        await build({
+          configFile: "vite.config.ts",
+          logLevel: "error",
+          build: { outDir: made, emptyOutDir: true },
+        });
+      } finally {
+        if (NODE_ENV === undefined) delete process.env.NODE_ENV;
+        else process.env.NODE_ENV = NODE_ENV;
+      }
       // An application that runs meanwhile finds the old files or the new ones, never half of them.
       const old = `${made}.old`;
       if (existsSync("build/pages")) renameSync("build/pages", old);
