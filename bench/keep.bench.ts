@@ -1,6 +1,6 @@
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
-import { keep, same } from "../pages/data/same";
-import { ListBedsResponseSchema } from "../protocol/gen/quarn/v1/quarn_pb";
+import { keep, same } from "../pages/server/compare";
+import { ListBedsResponseSchema } from "../protocol";
 
 const BEDS = 5000;
 const ROUNDS = 30;

@@ -4,7 +4,7 @@ import { createConnectTransport } from "@connectrpc/connect-web";
 import { app, type BrowserWindow } from "electron";
 import { ClientKind, ClientService, CloudAccountService } from "../protocol";
 import { config, restoreLocalProfile, saveConfig, saveLocalProfile } from "./config";
-import { ACCOUNT, inWords } from "./forwarding/frayed";
+import { ACCOUNT, inWords } from "./forwarding/network-errors";
 import { installed } from "./installation";
 import { denyPermissions, signInPage } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";

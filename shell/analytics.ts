@@ -8,7 +8,7 @@ import { discard } from "./discard";
 import { readJson, replaceFile } from "./files";
 import { installed, userFile } from "./installation";
 import { jsonText, textOf } from "./json";
-import { analyticsService } from "./outside";
+import { analyticsService } from "./services";
 import { clock, surroundings, type Timer } from "./surroundings";
 
 const GATHER = 2000;

@@ -4,7 +4,7 @@ import { app, shell } from "electron";
 import { QueueService } from "../protocol";
 import { track } from "./analytics";
 import { discard } from "./discard";
-import { messageOf } from "./forwarding/frayed";
+import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
 import { transport } from "./forwarding/transport";
 import { saveBody } from "./save-body";

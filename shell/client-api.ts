@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReadableStream } from "node:stream/web";
 import { config, isConfigured } from "./config";
 import { inTurn, PRIVATE, replaceNow } from "./files";
-import { ACCOUNT, BRIDGE, described, failed, messageOf } from "./forwarding/frayed";
+import { ACCOUNT, BRIDGE, described, failed, messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
 import { userFile } from "./installation";
 import { isSecret, makeSecret } from "./secrets";

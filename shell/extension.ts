@@ -7,11 +7,11 @@ import { unzipSync } from "fflate";
 import type { ExtensionState } from "../bridge/records";
 import { discard } from "./discard";
 import { readJson, replaceFile } from "./files";
-import { inWords, messageOf } from "./forwarding/frayed";
+import { inWords, messageOf } from "./forwarding/network-errors";
 import { APP_ID, installed, userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
-import { EXTENSION_ID, extensionFeed } from "./outside";
 import { binary } from "./server/binary";
+import { EXTENSION_ID, extensionFeed } from "./services";
 import { clock, surroundings } from "./surroundings";
 
 /** Keeps the newest browser extension in a folder, and tells the browsers how it reaches quarn. */

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { isOpenable } from "../bridge/file-names";
-import { ONSHAPE } from "./outside";
+import { ONSHAPE } from "./services";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";

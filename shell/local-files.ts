@@ -8,7 +8,7 @@ import { isOpenable, isPartFile, PART_KINDS } from "../bridge/file-names";
 import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../bridge/records";
 import { putBlob } from "./blob-cache";
 import { config } from "./config";
-import { messageOf } from "./forwarding/frayed";
+import { messageOf } from "./forwarding/network-errors";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
 

@@ -16,13 +16,13 @@ import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./
 import { serveOperations } from "./operations";
 import { broadcast, isLeaving, leave } from "./pages";
 import { loadPanel, makePanel } from "./panel";
-import { quiet, restarted } from "./quiet";
 import { register } from "./registration";
 import { stopAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
 import { stopHost } from "./server/host";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
+import { quiet, restarted } from "./update-moment";
 import { startUpdates } from "./updates";
 
 /** What a later launch hands to the one that runs: the system may reorder its own copy. */

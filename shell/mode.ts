@@ -5,11 +5,11 @@ import { type Config, config, isHost, restoreLocalProfile, sameQuarn, saveConfig
 import { forgetCopies, ownerOf } from "./copies";
 import { startClientHeartbeat, stopClientHeartbeat } from "./heartbeat";
 import { forgetGiven, reloadWithGiven } from "./opening";
-import { accountServer } from "./outside";
 import { broadcast, tell } from "./pages";
 import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";
+import { accountServer } from "./services";
 
 /**
  * Which quarn this computer uses, and the ways to another. Each way saves the settings record first;

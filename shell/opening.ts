@@ -2,8 +2,8 @@ import { app } from "electron";
 import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf } from "./launch";
 import { reloadWindow, showWindow } from "./main-window";
 import { isLeaving, tell } from "./pages";
-import type { UpdateMarker } from "./quiet";
 import { surroundings } from "./surroundings";
+import type { UpdateMarker } from "./update-moment";
 
 /** What is to be opened. Until the start is over it is only held, and `showAtStart` settles it. */
 

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, rm, stat } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { basename, delimiter, dirname, extname, join } from "node:path";
 import type { ScadResult } from "../bridge/records";
-import { messageOf } from "./forwarding/frayed";
+import { messageOf } from "./forwarding/network-errors";
 import { upload } from "./local-files";
 import { clock, surroundings } from "./surroundings";
 

@@ -22,12 +22,12 @@ import { openSignIn } from "./onshape/sign-in-window";
 import { onshapeQueue } from "./onshape/start";
 import { openWindow, takeOpened } from "./opening";
 import { renderScad } from "./openscad";
-import { accountServer } from "./outside";
 import { broadcast, openExternal, pageWindow } from "./pages";
 import { fitPanel, hidePanel } from "./panel";
 import { saveBlob } from "./save-blob";
 import { serve } from "./serve";
 import { findQuarns } from "./server/find";
+import { accountServer } from "./services";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 
 /** Everything the pages may ask of the shell. */

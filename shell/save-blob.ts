@@ -6,7 +6,7 @@ import { awayFrom } from "./away";
 import { blobDir, cachedPath } from "./blob-cache";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
-import { messageOf } from "./forwarding/frayed";
+import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
 import { saveBody } from "./save-body";
 

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { inWords } from "./forwarding/frayed";
+import { inWords } from "./forwarding/network-errors";
 
 /** Writes a file that the server sends, however large; it is in its place only once it is whole. */
 export async function saveBody(answer: Response, sha256: string, path: string): Promise<void> {

@@ -2,7 +2,7 @@ import { app } from "electron";
 import type { AppUpdater } from "electron-updater";
 import type { UpdateState } from "../bridge/records";
 import { track } from "./analytics";
-import { messageOf } from "./forwarding/frayed";
+import { messageOf } from "./forwarding/network-errors";
 import { installed } from "./installation";
 import { clock } from "./surroundings";
 import { systemUpdater } from "./system-updater";

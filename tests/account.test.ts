@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ClientUpdateState } from "../protocol";
 import { makersServices } from "../standins/account/service";
-import { allClients, newest } from "../standins/quarn/rest/clients";
+import { allClients, newest } from "../standins/quarn/clients/clients";
 import { type Application, openApplication } from "./application";
 
 let folder: string;

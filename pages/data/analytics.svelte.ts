@@ -1,5 +1,5 @@
 import type { EventName, EventProperties } from "../../bridge/events";
-import { followShell } from "./shell";
+import { followShell } from "./follow-shell";
 
 /** Whether the person shares how quarn is used. */
 class Sharing {

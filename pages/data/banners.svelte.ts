@@ -1,4 +1,4 @@
-import { recallJson, remember, whenKept } from "./kept";
+import { recallJson, remember, whenKept } from "./page-storage";
 
 const KEY = "quarn.banners.dismissed";
 

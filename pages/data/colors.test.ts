@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { CatalogColorSchema, CatalogModelSchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { CatalogColorSchema, CatalogModelSchema } from "../../protocol";
 import { colorName, filamentIdOf, guess, partColor, sameColor } from "./colors";
 
 test("colours have names", () => {

@@ -1,10 +1,4 @@
-import type {
-  Catalog,
-  CatalogColor,
-  CatalogModel,
-  SliceSettings,
-  Tray,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Catalog, CatalogColor, CatalogModel, SliceSettings, Tray } from "../../protocol";
 import { presetName } from "./names";
 
 /** Two colours closer than this, in steps of red, green and blue, count as the same. */

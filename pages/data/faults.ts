@@ -1,8 +1,4 @@
-import {
-  type Printer,
-  type PrinterError,
-  PrinterStatus,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type Printer, type PrinterError, PrinterStatus } from "../../protocol";
 
 /** Where the printers' maker explains the codes they report. */
 const CODES_SITE = "https://e.bambulab.com";

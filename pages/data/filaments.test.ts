@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { PrinterSchema, TraySchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { PrinterSchema, TraySchema } from "../../protocol";
 import { changeWords, materialFamily, recordState, settable, trayName } from "./filaments";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);

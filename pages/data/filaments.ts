@@ -1,10 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import {
-  type Printer,
-  type Tray,
-  TraySchema,
-  TraySource,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type Printer, type Tray, TraySchema, TraySource } from "../../protocol";
 import type { Time } from "./formats";
 
 /** The index of the tray that stands for the external reel holder. */

@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { PrinterSchema, PrinterStatus } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { PrinterSchema, PrinterStatus } from "../../protocol";
 import { printerLook, progressLook, waiting } from "./looks";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);

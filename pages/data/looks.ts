@@ -1,10 +1,4 @@
-import {
-  BedState,
-  JobState,
-  type Printer,
-  PrinterStatus,
-  Verdict,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import { BedState, JobState, type Printer, PrinterStatus, Verdict } from "../../protocol";
 import { blocking } from "./faults";
 
 /** How a state is shown on a badge. */

@@ -1,4 +1,4 @@
-import { FileKind } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { FileKind } from "../../protocol";
 
 const LONGEST_NAME = 48;
 

@@ -1,10 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import {
-  CatalogModelSchema,
-  PrinterSchema,
-  TargetSchema,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import { CatalogModelSchema, PrinterSchema, TargetSchema } from "../../protocol";
 import { anyModels, printsOn, targetChoice, targetName, targetOf, targetOptions } from "./targets";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);

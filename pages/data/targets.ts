@@ -1,10 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import {
-  type CatalogModel,
-  type Printer,
-  type Target,
-  TargetSchema,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type CatalogModel, type Printer, type Target, TargetSchema } from "../../protocol";
 
 /** The choice that means any printer. Others are a printer's id, or "model:" and a model. */
 export const ANY = "any";

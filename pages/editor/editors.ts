@@ -1,12 +1,8 @@
 import { create } from "@bufbuild/protobuf";
-import {
-  type BedItem,
-  BedItemSchema,
-  type BroughtPart,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
-import { type AskedPart, Bringing } from "../data/bringing.svelte";
+import { type BedItem, BedItemSchema, type BroughtPart } from "../../protocol";
 import { plural } from "../data/formats";
-import { beds } from "../data/transport";
+import { type AskedPart, Bringing } from "../library/bringing.svelte";
+import { beds } from "../server/transport";
 
 export interface Editor {
   /** Brings parts in and puts them on the bed; fails when some could not be, after the others are. */

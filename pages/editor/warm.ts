@@ -1,4 +1,4 @@
-import { live } from "../data/live.svelte";
+import { live } from "../server/live.svelte";
 import { partOf } from "../view3d/part-mesh";
 
 /** The most meshes read ahead for one bed. */

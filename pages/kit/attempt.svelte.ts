@@ -1,4 +1,4 @@
-import { refusalText, refuse } from "./refusals";
+import { refusalText, refuse } from "./floating/refusals";
 
 /** How long an answer may take before its control shows a spinner. */
 export const SPIN_AFTER = 120;

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
 import { Attempt } from "./attempt.svelte";
-import { dismiss, refusalText } from "./refusals";
-import { standing } from "./standing.svelte";
+import { dismiss, refusalText } from "./floating/refusals";
+import { standing } from "./floating/shown-refusal.svelte";
 
 const after = (ms: number, failure?: unknown) => () =>
   new Promise<void>((resolve, reject) =>

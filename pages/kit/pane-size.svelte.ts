@@ -1,4 +1,4 @@
-import { forget, recall, remember } from "../data/kept";
+import { forget, recall, remember } from "../data/page-storage";
 import { clamp } from "./scale";
 
 export type Edge = "left" | "right" | "top" | "bottom";

@@ -1,4 +1,4 @@
-import type { CatalogColor, Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { CatalogColor, Printer } from "../../protocol";
 import type { Tint } from "../data/tags";
 
 /** What the widgets that name printers and filament know of the shop. */

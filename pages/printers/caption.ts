@@ -1,4 +1,4 @@
-import type { Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Printer } from "../../protocol";
 import { temp } from "../data/formats";
 
 /** A printer's model, the size of its nozzle, and how warm it is. */

@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { PrinterSchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { PrinterSchema } from "../../protocol";
 import { caption } from "./caption";
 import { columns, trayRows } from "./grid";
 

@@ -1,4 +1,4 @@
-import { type Printer, PrinterStatus } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type Printer, PrinterStatus } from "../../protocol";
 import { faultOf, lookUp } from "../data/faults";
 import { running } from "../data/looks";
 

@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { CatalogSchema, PrinterSchema, TraySchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { CatalogSchema, PrinterSchema, TraySchema } from "../../protocol";
 import {
   byMaterial,
   colorChoices,

@@ -1,7 +1,7 @@
-import type { Catalog, Printer, Tray } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Catalog, Printer, Tray } from "../../protocol";
 import { filamentColors, sameColor } from "../data/colors";
 import { presetName } from "../data/names";
-import type { Choice } from "../kit/search-choices";
+import type { Choice } from "../kit/floating/search-choices";
 
 export interface LineColor {
   /** The colour's code; for a generic filament its hex text. */

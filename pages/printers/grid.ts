@@ -1,4 +1,4 @@
-import type { Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Printer } from "../../protocol";
 
 /** From this width on, four cards fit side by side. */
 const WIDE = 1100;

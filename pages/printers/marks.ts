@@ -1,6 +1,6 @@
-import type { PlateMark, Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { live } from "../data/live.svelte";
-import { printers } from "../data/transport";
+import type { PlateMark, Printer } from "../../protocol";
+import { live } from "../server/live.svelte";
+import { printers } from "../server/transport";
 
 /** Who last said whether the plate is clear; a print that ended on it says nothing worth showing. */
 export function saidMark({ plateMark }: Printer): PlateMark | undefined {

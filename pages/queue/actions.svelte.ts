@@ -1,7 +1,7 @@
-import type { Job } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Job } from "../../protocol";
 import { message } from "../data/formats";
-import { live } from "../data/live.svelte";
-import { printers, queue } from "../data/transport";
+import { live } from "../server/live.svelte";
+import { printers, queue } from "../server/transport";
 
 /** What a person does to the queue, and why the last of it failed. */
 export class QueueActions {

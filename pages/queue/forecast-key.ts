@@ -1,4 +1,4 @@
-import type { Bed, Job, Printer, Target } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Bed, Job, Printer, Target } from "../../protocol";
 
 /** Changes whenever something changes that the plan of the queue depends on. */
 export function forecastKey(

@@ -1,6 +1,6 @@
-import type { ForecastPlan } from "../../protocol/gen/quarn/v1/forecast_pb";
-import { Slot } from "../data/slot.svelte";
-import { queue } from "../data/transport";
+import type { ForecastPlan } from "../../protocol";
+import { Slot } from "../server/slot.svelte";
+import { queue } from "../server/transport";
 
 /** The server's plan of the queue, kept for as long as the page lives. */
 export class Forecast {

@@ -1,4 +1,4 @@
-import { type Bed, type Job, JobState } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { type Bed, type Job, JobState } from "../../protocol";
 import type { Ends } from "./plan-words";
 
 export interface QueueParts {

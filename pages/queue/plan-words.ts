@@ -1,4 +1,4 @@
-import type { ForecastPlan } from "../../protocol/gen/quarn/v1/forecast_pb";
+import type { ForecastPlan } from "../../protocol";
 import { clockTime, daysFrom, duration, monthAndDay } from "../data/formats";
 
 const MINUTE = 60_000;

@@ -1,13 +1,13 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { ForecastPlanSchema } from "../../protocol/gen/quarn/v1/forecast_pb";
 import {
   BedSchema,
+  ForecastPlanSchema,
   JobSchema,
   type Printer,
   PrinterSchema,
   SliceState,
-} from "../../protocol/gen/quarn/v1/quarn_pb";
+} from "../../protocol";
 import { forecastKey } from "./forecast-key";
 import { clock, ends, timingsOf, when } from "./plan-words";
 import { detailAt, horizon, marks, past, scaleFor, spansOf, started } from "./timeline";

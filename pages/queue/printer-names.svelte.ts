@@ -1,5 +1,5 @@
-import { live } from "../data/live.svelte";
-import { keeping } from "../data/same";
+import { keeping } from "../server/compare";
+import { live } from "../server/live.svelte";
 
 /**
  * The printers' names by id. The printers themselves change every second, and rows that only name

@@ -1,7 +1,7 @@
-import type { Bed, Job } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { JobState, SliceState } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Bed, Job } from "../../protocol";
+import { JobState, SliceState } from "../../protocol";
+import { bedEstimate, filamentWords } from "../beds/bed-words";
 import { dateTime, plural } from "../data/formats";
-import { bedEstimate, filamentWords } from "./bed-words";
 
 export function isSent({ state }: Job): boolean {
   return state === JobState.STARTING;

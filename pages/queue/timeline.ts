@@ -1,8 +1,4 @@
-import type {
-  ForecastLane,
-  ForecastPrint,
-  ForecastRun,
-} from "../../protocol/gen/quarn/v1/forecast_pb";
+import type { ForecastLane, ForecastPrint, ForecastRun } from "../../protocol";
 import { dayWord } from "./plan-words";
 
 const MINUTE = 60_000;

@@ -1,4 +1,4 @@
-import { recall, remember } from "../data/kept";
+import { recall, remember } from "../data/page-storage";
 
 const KEY = "quarn.queue.view";
 

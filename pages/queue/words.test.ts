@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedSchema, JobSchema, JobState, SliceState } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { keeping } from "../data/same";
+import { BedSchema, JobSchema, JobState, SliceState } from "../../protocol";
+import { keeping } from "../server/compare";
 import { blockTip, timesLine } from "./block-words";
 import { listed, partsOf, subtitleOf } from "./parts";
 import { clearWords, factsLine, whereOf } from "./row-words";

@@ -1,6 +1,6 @@
 import type { Attachment } from "svelte/attachments";
-import { type Bed, SliceState } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { blobUrl } from "../data/transport";
+import { type Bed, SliceState } from "../../protocol";
+import { blobUrl } from "../server/transport";
 
 /** The most pixels a side of the enlarged picture takes. */
 const LARGEST = 380;

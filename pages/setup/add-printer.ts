@@ -1,6 +1,6 @@
-import type { Printer } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { live } from "../data/live.svelte";
-import { printers } from "../data/transport";
+import type { Printer } from "../../protocol";
+import { live } from "../server/live.svelte";
+import { printers } from "../server/transport";
 
 export interface Typed {
   serial: string;

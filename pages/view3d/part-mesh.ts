@@ -1,4 +1,4 @@
-import { blobBytes } from "../data/transport";
+import { blobBytes } from "../server/transport";
 
 /** A part's mesh. */
 export interface PartMesh {

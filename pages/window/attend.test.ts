@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
-import { NotificationService } from "../../protocol/gen/quarn/v1/quarn_pb";
-import { serve } from "../data/fake-server";
+import { NotificationService } from "../../protocol";
+import { serve } from "../server/fake-server";
 import { attend } from "./attend";
 
 test("the server is told of somebody at the window, until nothing is touched for long", async () => {

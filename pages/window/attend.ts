@@ -1,4 +1,4 @@
-import { inbox } from "../data/transport";
+import { inbox } from "../server/transport";
 
 const EVERY = 30_000;
 /** Nobody is taken to be there once nothing was touched for this long. */

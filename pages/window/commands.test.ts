@@ -1,12 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
-import { finder } from "../data/finder.svelte";
-import { notifications } from "../data/notifications.svelte";
-import { onboarding } from "../data/onboarding.svelte";
 import { router } from "../data/router.svelte";
+import { undoable } from "../data/undo";
+import { onboarding } from "../setup/onboarding.svelte";
 import { obey, toggleSearch } from "./commands";
+import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
-import { undoable } from "./undo";
+import { finder } from "./search/finder.svelte";
 
 const quarn = {
   closeWindow: vi.fn(),

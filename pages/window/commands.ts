@@ -1,9 +1,9 @@
-import { finder } from "../data/finder.svelte";
-import { notifications } from "../data/notifications.svelte";
-import { startOnboarding } from "../data/onboarding.svelte";
 import { router } from "../data/router.svelte";
+import { editRedo, editUndo } from "../data/undo";
+import { startOnboarding } from "../setup/onboarding.svelte";
+import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
-import { editRedo, editUndo } from "./undo";
+import { finder } from "./search/finder.svelte";
 
 /** A file is in front of everything else; what would change there must be seen to change. */
 const atFile = () => opened.shown !== HOME;

@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedSchema, JobSchema } from "../../protocol/gen/quarn/v1/quarn_pb";
+import { BedSchema, JobSchema } from "../../protocol";
 import { arrived, likely } from "./kept-bed";
 
 test("the bed page follows the routes that lead to a bed", () => {

@@ -1,4 +1,4 @@
-import type { Bed, Job } from "../../protocol/gen/quarn/v1/quarn_pb";
+import type { Bed, Job } from "../../protocol";
 
 /** What the kept bed page is told. */
 export interface KeptBed {

@@ -1,7 +1,7 @@
 import { type Component, mount } from "svelte";
 import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
-import { ready } from "../data/copies";
+import { ready } from "../server/copies";
 import App from "./App.svelte";
 
 /** Draws the page once the computer and the kept lists are known. */

@@ -1,7 +1,7 @@
 import { protocol } from "electron";
 import { Away, away, wantsPicture } from "../away";
 import { cachedBlob } from "../blob-cache";
-import { described, failed, isStream, messageOf, serverHop } from "./frayed";
+import { described, failed, isStream, messageOf, serverHop } from "./network-errors";
 import { serverFetch } from "./server-fetch";
 import { Streams } from "./streams";
 

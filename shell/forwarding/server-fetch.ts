@@ -1,6 +1,6 @@
 import { config } from "../config";
 import { discard } from "../discard";
-import { inWords } from "./frayed";
+import { inWords } from "./network-errors";
 
 interface ServerRequest {
   method?: string;

@@ -1,8 +1,8 @@
 import { rm } from "node:fs/promises";
 import { inTurn, PRIVATE, readJson, replaceNow } from "../files";
-import { Hearers } from "../hearers";
 import { userFile } from "../installation";
 import { jsonText, textOf } from "../json";
+import { Hearers } from "../listeners";
 import { seal, unseal } from "../secrets";
 
 /**

@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
 import type { OnshapeLogin } from "../../bridge/records";
 import { inTurn, PRIVATE, readJson, replaceFile } from "../files";
-import { Hearers } from "../hearers";
 import { userFile } from "../installation";
 import { jsonText, textOf } from "../json";
+import { Hearers } from "../listeners";
 import { clock, type Timer } from "../surroundings";
 import { readSessionInfo, type Session } from "./answers";
 import { forgetSignIn, isKept, onKeptChange } from "./kept-sign-in";

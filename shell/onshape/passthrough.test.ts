@@ -1,7 +1,7 @@
 import { request as ask } from "node:http";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OnshapeLogin } from "../../bridge/records";
-import { Hearers } from "../hearers";
+import { Hearers } from "../listeners";
 import { keepPlace } from "./keep";
 import { startPassthrough } from "./passthrough";
 import type { OnshapeAnswer, OnshapeRequest } from "./requests";

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { OnshapeLogin } from "../../bridge/records";
-import { messageOf } from "../forwarding/frayed";
+import { messageOf } from "../forwarding/network-errors";
 import { isSecret, makeSecret } from "../secrets";
 import { clock } from "../surroundings";
 import { onshapeKeepEnv } from "./keep";

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { ONSHAPE } from "../outside";
+import { ONSHAPE } from "../services";
 import { clock } from "../surroundings";
 import { isOnshape } from "./session";
 

@@ -1,6 +1,6 @@
 import type { Session } from "electron";
 import { objectIn, textOf } from "../json";
-import { ONSHAPE } from "../outside";
+import { ONSHAPE } from "../services";
 import { clock } from "../surroundings";
 import { forgetPassword, savedSignIn, saveSignIn } from "./kept-sign-in";
 

@@ -5,7 +5,7 @@ import { pairing } from "./pairing/part";
 import type { Part } from "./part";
 import { printers } from "./printers/part";
 import { queue } from "./queue/part";
-import { rest } from "./rest/part";
+import { rest } from "./settings/part";
 import { slicer } from "./slicer/part";
 import { watch } from "./watch/part";
 

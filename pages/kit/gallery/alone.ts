@@ -1,11 +1,11 @@
 // The gallery by itself, for work on the widgets: `npx vite`, then open /kit/gallery/.
 import { create } from "@bufbuild/protobuf";
 import { mount } from "svelte";
-import { PrinterSchema } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { PrinterSchema } from "../../../protocol";
 import { TINTS } from "../../data/tags";
 import { knowShop } from "../shop";
 import "../theme.css";
-import ToastHost from "../ToastHost.svelte";
+import ToastHost from "../floating/ToastHost.svelte";
 import Gallery from "./Gallery.svelte";
 
 const printers = [

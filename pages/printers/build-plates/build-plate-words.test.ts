@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BuildPlateSchema, BuildPlateSide } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { BuildPlateSchema, BuildPlateSide } from "../../../protocol";
 import { choiceOf, onFull, parseChoice, plateChoices, whereWords } from "./build-plate-words";
 
 const nameOf = (id: string) => id.toUpperCase();

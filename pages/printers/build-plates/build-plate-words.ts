@@ -3,7 +3,7 @@ import {
   BuildPlateSide,
   type Catalog,
   type PrinterBuildPlate,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+} from "../../../protocol";
 
 /** What a printer's build-plate pop-up holds to add another plate. */
 export const ADD_PLATE = "add";

@@ -1,4 +1,4 @@
-import { cameraUrl } from "../../data/transport";
+import { cameraUrl } from "../../server/transport";
 import { keep, lastFrame } from "./last-frames";
 
 /** A frame that is not here after this long is given up. */

@@ -1,4 +1,4 @@
-import { forget, recallJson, remember } from "../../data/kept";
+import { forget, recallJson, remember } from "../../data/page-storage";
 
 /** A frame older than this is not shown any more. */
 export const KEEP = 7 * 24 * 60 * 60_000;

@@ -1,7 +1,7 @@
-import type { ChangerKind } from "../../../protocol/gen/quarn/v1/quarn_pb";
-import { live } from "../../data/live.svelte";
-import { type Reader, read } from "../../data/read.svelte";
-import { printers } from "../../data/transport";
+import type { ChangerKind } from "../../../protocol";
+import { live } from "../../server/live.svelte";
+import { type Reader, read } from "../../server/read.svelte";
+import { printers } from "../../server/transport";
 
 /** Follows the kinds of plate changer. */
 export function readKinds(): Reader<ChangerKind[]> {

@@ -5,7 +5,7 @@ import {
   ChangerSort,
   PlateChangerSchema,
   PresetSettingSchema,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+} from "../../../protocol";
 import { fitting, merged, ordered, platesLook, settingShort, text } from "./changers";
 
 const setting = (key: string, ...values: string[]) => create(PresetSettingSchema, { key, values });

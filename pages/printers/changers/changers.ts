@@ -4,7 +4,7 @@ import {
   ChangerSort,
   type PlateChanger,
   type PresetSetting,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+} from "../../../protocol";
 import type { Look } from "../../data/looks";
 
 export const END_GCODE = "machine_end_gcode";

@@ -1,5 +1,5 @@
 import { message } from "../../data/formats";
-import { printers } from "../../data/transport";
+import { printers } from "../../server/transport";
 import type { Move } from "./moves";
 
 /** Sends a printer's moves one after another, in the order they were pressed. */

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { Code, ConnectError } from "@connectrpc/connect";
 import { expect, test, vi } from "vitest";
-import { Axis, PrinterService } from "../../../protocol/gen/quarn/v1/quarn_pb";
-import { serve } from "../../data/fake-server";
+import { Axis, PrinterService } from "../../../protocol";
+import { serve } from "../../server/fake-server";
 import { Mover } from "./mover.svelte";
 
 test("moves go one after another to the printer they were pressed for, past a refusal", async () => {

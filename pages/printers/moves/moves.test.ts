@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { Axis, PrinterSchema, PrinterStatus } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { Axis, PrinterSchema, PrinterStatus } from "../../../protocol";
 import {
   arrowsBlocked,
   blocked,

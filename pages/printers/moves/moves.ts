@@ -1,4 +1,4 @@
-import { Axis, type Printer } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { Axis, type Printer } from "../../../protocol";
 import { temp } from "../../data/formats";
 import { running } from "../../data/looks";
 

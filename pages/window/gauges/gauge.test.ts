@@ -6,7 +6,7 @@ import {
   PrinterSchema,
   PrinterStatus,
   SliceSummarySchema,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+} from "../../../protocol";
 import { fits, gauge, queued } from "./gauge";
 
 const HOUR = 3600;

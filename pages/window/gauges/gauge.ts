@@ -1,9 +1,4 @@
-import {
-  type Job,
-  JobState,
-  type Printer,
-  PrinterStatus,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { type Job, JobState, type Printer, PrinterStatus } from "../../../protocol";
 import { minutes, plural } from "../../data/formats";
 import { printerLook, running } from "../../data/looks";
 

@@ -2,11 +2,8 @@
 import { create } from "@bufbuild/protobuf";
 import { flushSync, mount, unmount } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import {
-  ListNotificationsResponseSchema,
-  NotificationSchema,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
-import { notifications } from "../../data/notifications.svelte";
+import { ListNotificationsResponseSchema, NotificationSchema } from "../../../protocol";
+import { notifications } from "./notifications.svelte";
 import PopOuts from "./PopOuts.svelte";
 
 let stack: object;

@@ -1,6 +1,6 @@
 import { SvelteMap, SvelteSet } from "svelte/reactivity";
 import { message } from "../../data/formats";
-import { notifications } from "../../data/notifications.svelte";
+import { notifications } from "./notifications.svelte";
 
 /**
  * How the person's answers went, by notification: its card goes while the answer is out, and is

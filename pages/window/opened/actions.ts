@@ -1,9 +1,9 @@
 import { create } from "@bufbuild/protobuf";
-import { NewPartSchema } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { NewPartSchema } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
-import { live } from "../../data/live.svelte";
-import { beds } from "../../data/transport";
 import { editorFor } from "../../editor/editors";
+import { live } from "../../server/live.svelte";
+import { beds } from "../../server/transport";
 import type { Look } from "./opened.svelte";
 
 // What can be done with an opened file. Each gives the route on which its result is seen.

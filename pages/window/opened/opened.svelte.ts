@@ -1,13 +1,9 @@
 import { create } from "@bufbuild/protobuf";
 import { isScadFile, isZipFile } from "../../../bridge/file-names";
 import type { UploadResult } from "../../../bridge/records";
-import {
-  type FileRef,
-  FileRefSchema,
-  type OpenedFile,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
-import { library } from "../../data/transport";
+import { library } from "../../server/transport";
 import { type PartMesh, partOf } from "../../view3d/part-mesh";
 
 /** The tab that holds everything but opened files. */

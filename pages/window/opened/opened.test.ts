@@ -8,8 +8,8 @@ import {
   FileKind,
   LibraryService,
   OpenedFileSchema,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
-import { serve } from "../../data/fake-server";
+} from "../../../protocol";
+import { serve } from "../../server/fake-server";
 import { importAsBeds, newBed } from "./actions";
 import { FileTab, HOME, Look, Opened } from "./opened.svelte";
 import { kindOf, lineOf } from "./words";

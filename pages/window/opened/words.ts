@@ -1,4 +1,4 @@
-import { FileKind } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { FileKind } from "../../../protocol";
 import { plural, size } from "../../data/formats";
 import { kindName } from "../../data/names";
 import type { FileTab, Look } from "./opened.svelte";

@@ -1,11 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import {
-  JobSchema,
-  JobState,
-  PrinterSchema,
-  PrinterStatus,
-} from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { JobSchema, JobState, PrinterSchema, PrinterStatus } from "../../../protocol";
 import { queueLine, trayShown } from "./glance";
 
 test.each([

@@ -1,4 +1,4 @@
-import type { Job, Printer, Tray } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import type { Job, Printer, Tray } from "../../../protocol";
 import { running } from "../../data/looks";
 import { countWords, partsOf } from "../../queue/parts";
 

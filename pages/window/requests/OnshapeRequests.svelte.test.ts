@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { flushSync, mount, unmount } from "svelte";
 import { expect, test } from "vitest";
-import { onshapeQueue } from "../../data/onshape-queue.svelte";
 import OnshapeRequests from "./OnshapeRequests.svelte";
+import { onshapeQueue } from "./onshape-queue.svelte";
 
 test("two kinds of request that go by the same words are held back side by side", () => {
   const until = Date.now() + 60_000;

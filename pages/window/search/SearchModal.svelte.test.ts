@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { flushSync, mount, unmount } from "svelte";
 import { expect, test, vi } from "vitest";
-import type { SearchResult } from "../../data/search";
+import type { SearchResult } from "./results";
 import SearchModal from "./SearchModal.svelte";
 
 test("the keys go round the results, and each new text begins at the first", () => {

@@ -4,9 +4,9 @@ import { libraryOf, newId, placeOf } from "../library/library";
 import { type Derived, derive, kindOf } from "../library/reading";
 import { boundsOf } from "../mesh/soup";
 import { type Project, type ProjectPlate, readProject } from "../mesh/three-mf";
+import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
-import { tasksOf } from "../rest/tasks";
 import { folderAt, makeFolder } from "./folders";
 import { setsOf } from "./sets";
 

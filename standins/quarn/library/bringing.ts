@@ -10,10 +10,10 @@ import {
 } from "../../../protocol";
 import { isPart, readPart } from "../mesh/read";
 import type { Soup } from "../mesh/soup";
+import { tasksOf } from "../notices/tasks";
 import { microversionOf, partAt, registrationOf, shapeAt } from "../onshape/documents";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
-import { tasksOf } from "../rest/tasks";
 import { libraryOf, placeOf } from "./library";
 import { derive, kindOf } from "./reading";
 

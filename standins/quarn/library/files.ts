@@ -9,9 +9,9 @@ import {
 import { isPart, partsInZip } from "../mesh/read";
 import { writeStl } from "../mesh/stl";
 import { readProject } from "../mesh/three-mf";
+import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
-import { tasksOf } from "../rest/tasks";
 import { bytesOf, shapeIn } from "./bringing";
 import { kindOf } from "./reading";
 

@@ -7,11 +7,11 @@ import {
   TagService,
   TaskKind,
 } from "../../../protocol";
+import { tasksOf } from "../notices/tasks";
 import { callerOf, isBinary, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
-import { tasksOf } from "../rest/tasks";
 import { bring, shapeIn } from "./bringing";
 import { openFile, previewFile } from "./files";
 import { libraryOf } from "./library";

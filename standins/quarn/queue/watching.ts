@@ -14,7 +14,7 @@ import {
 import { cameraPicture, growing } from "../printers/camera";
 import type { Machine } from "../printers/machines";
 import type { Quarn } from "../quarn";
-import { visionOf } from "../rest/settings";
+import { visionOf } from "../settings/settings";
 import { filesOf } from "./prints-kept";
 import { film } from "./timelapse";
 

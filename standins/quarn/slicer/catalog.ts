@@ -1,5 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import { type Catalog, CatalogSchema } from "../../../protocol/gen/quarn/v1/quarn_pb";
+import { type Catalog, CatalogSchema } from "../../../protocol";
 import { bedModel, bedPicture } from "./bed-look";
 import { FILAMENTS, presetName } from "./filaments";
 

@@ -14,10 +14,10 @@ import {
 import { modelsOf } from "../beds/plates";
 import { shapesOf } from "../library/reading";
 import type { Soup } from "../mesh/soup";
+import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
-import { tasksOf, type Work } from "../rest/tasks";
 import type { PrinterModel } from "./catalog";
 import { slicePlate } from "./slice-plate";
 

@@ -1,0 +1,211 @@
+import type { Attachment } from "svelte/attachments";
+import { forcedTheme, forceTheme } from "../forced-theme";
+import { type Point, placeTip, pointerBox, type TipSide } from "./placement";
+import "./tip.css";
+
+export interface TipWords {
+  text: string;
+  /** A key or shortcut, shown in parentheses after the words. */
+  key?: string | undefined;
+  /** A second paragraph. */
+  detail?: string | undefined;
+  side?: TipSide | undefined;
+  /** Stands by the pointer instead of by the element. */
+  follow?: boolean | undefined;
+  /** Shows only while the element's text is cut short. */
+  cut?: boolean | undefined;
+}
+
+/** What a tooltip says; nothing, or no text, means no tooltip. */
+export type Tip = string | TipWords | false | null | undefined;
+
+export const TIP_DELAY = 300;
+/** Within this time after a tooltip went, the next one shows at once. */
+export const TIP_CHAIN = 800;
+
+/** What an attached tooltip says now, and the accessible name it gave its element. */
+interface Held {
+  words: TipWords | undefined;
+  name?: string | undefined;
+}
+
+const held = new WeakMap<Element, Held>();
+const pointer: Point = { x: 0, y: 0 };
+let bubble: HTMLElement | undefined;
+let owner: Element | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let hiddenAt = Number.NEGATIVE_INFINITY;
+
+/**
+ * Gives an element a tooltip: `{@attach tip("Close")}`. An element without a name or text of its own
+ * is named by it too.
+ *
+ * Where thousands of rows have one, an attribute costs next to nothing: `data-tip="Words"`, or
+ * `data-cut` for an element that shows its own text whole while that is cut short.
+ */
+export function tip(value: Tip): Attachment {
+  const words = typeof value === "string" ? { text: value } : value || undefined;
+  return (element) => {
+    let mine = held.get(element);
+    if (!mine) {
+      mine = { words: undefined };
+      held.set(element, mine);
+    }
+    mine.words = words?.text ? words : undefined;
+    name(element, mine);
+    if (element === owner) refill();
+    return () => {
+      mine.words = undefined;
+      // New words take the old ones' place at once, so only an element that gets none has lost them.
+      queueMicrotask(() => {
+        if (mine.words) return;
+        name(element, mine);
+        if (element === owner) hide();
+      });
+    };
+  };
+}
+
+function name(element: Element, mine: Held): void {
+  if (mine.name !== undefined && element.getAttribute("aria-label") === mine.name)
+    element.removeAttribute("aria-label");
+  mine.name = undefined;
+  if (!mine.words || element.hasAttribute("aria-label") || element.hasAttribute("aria-labelledby"))
+    return;
+  if (element.textContent?.trim()) return;
+  mine.name = mine.words.text;
+  element.setAttribute("aria-label", mine.name);
+}
+
+function wordsOf(element: Element): TipWords | undefined {
+  const words = held.get(element)?.words;
+  if (words) return words;
+  const cut = element.hasAttribute("data-cut");
+  const text = element.getAttribute("data-tip") ?? (cut ? element.textContent : undefined);
+  return text ? { text, cut } : undefined;
+}
+
+/** Whether the element's text, or that of an element inside it, is cut short. */
+export function isCut(element: Element): boolean {
+  const cut = (one: Element) => one.scrollWidth > one.clientWidth + 1;
+  return cut(element) || [...element.querySelectorAll("*")].some(cut);
+}
+
+/** Cancels a waiting tooltip and hides a shown one. */
+export function hide(): void {
+  clearTimeout(timer);
+  if (owner) {
+    for (const event of ENDS) owner.removeEventListener(event, hide);
+    changes?.disconnect();
+    owner = undefined;
+  }
+  if (!bubble || !isShown()) return;
+  bubble.hidden = true;
+  if (bubble.popover) bubble.hidePopover();
+  hiddenAt = performance.now();
+}
+
+const ENDS = ["pointerleave", "pointerdown", "focusout"] as const;
+
+const isShown = () => bubble?.hidden === false;
+
+function begin(element: Element): void {
+  hide();
+  owner = element;
+  for (const event of ENDS) element.addEventListener(event, hide);
+  if (performance.now() - hiddenAt < TIP_CHAIN) show(element);
+  else timer = setTimeout(show, TIP_DELAY, element);
+}
+
+function show(element: Element): void {
+  const words = wordsOf(element);
+  if (!words || !element.isConnected || (words.cut && !isCut(element))) return;
+  fill(element, words);
+  changes?.observe(element, { attributeFilter: ["data-tip"], characterData: true, subtree: true });
+}
+
+/** Shows at once what the words have become. */
+function refill(): void {
+  if (!owner || !isShown()) return;
+  const words = wordsOf(owner);
+  if (words) fill(owner, words);
+  else hide();
+}
+
+function fill(element: Element, words: TipWords): void {
+  bubble ??= makeBubble();
+  bubble.replaceChildren(words.text);
+  if (words.key) bubble.append(" ", made("span", `(${words.key})`));
+  if (words.detail) bubble.append(made("p", words.detail));
+  forceTheme(bubble, forcedTheme(element));
+
+  // What an element of the top layer says would else stand behind it.
+  const above = element.closest("[popover]") !== null;
+  bubble.popover = above ? "manual" : null;
+  bubble.style.translate = "";
+  bubble.style.visibility = "hidden";
+  bubble.hidden = false;
+  if (above) bubble.showPopover();
+
+  const { clientWidth: width, clientHeight: height } = document.documentElement;
+  const place = placeTip(
+    words.follow ? pointerBox(pointer) : element.getBoundingClientRect(),
+    bubble.getBoundingClientRect(),
+    { width, height },
+    words.side,
+  );
+  bubble.style.translate = `${place.left}px ${place.top}px`;
+  bubble.style.visibility = "";
+}
+
+function makeBubble(): HTMLElement {
+  const element = made("div", "");
+  element.className = "tooltip";
+  element.role = "tooltip";
+  element.hidden = true;
+  document.body.append(element);
+  return element;
+}
+
+function made(tag: string, text: string): HTMLElement {
+  const element = document.createElement(tag);
+  element.textContent = text;
+  return element;
+}
+
+/** The innermost element with a tooltip among those that the pointer has just come into. */
+function entered({ target, relatedTarget: from, pointerType }: PointerEvent): void {
+  // An element that went from under the pointer was never left.
+  if (owner?.isConnected === false) hide();
+  if (pointerType === "touch") return;
+  for (let at = target as Element | null; at; at = at.parentElement) {
+    if (from instanceof Node && at.contains(from)) return;
+    if (wordsOf(at)) {
+      begin(at);
+      return;
+    }
+  }
+}
+
+/** Only the element that itself has the focus, and by the keyboard. */
+function focused({ target }: FocusEvent): void {
+  if (target instanceof Element && wordsOf(target) && target.matches(":focus-visible"))
+    begin(target);
+}
+
+// One set of listeners for the page, however many elements have a tooltip.
+const changes = typeof window === "undefined" ? undefined : new MutationObserver(refill);
+if (typeof window !== "undefined") {
+  const early = { capture: true, passive: true };
+  const moved = ({ clientX, clientY }: PointerEvent) => {
+    pointer.x = clientX;
+    pointer.y = clientY;
+  };
+  addEventListener("pointermove", moved, early);
+  addEventListener("pointerover", entered, early);
+  addEventListener("focusin", focused, early);
+  addEventListener("scroll", hide, early);
+  addEventListener("resize", hide, early);
+  addEventListener("keydown", (event) => event.key === "Escape" && hide(), early);
+  addEventListener("blur", (event) => event.target === window && hide());
+}

@@ -1,0 +1,89 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import { expect, test, vi } from "vitest";
+import { LibraryService, OnshapeRefSchema } from "../../protocol";
+import { serve } from "../server/fake-server";
+import { Bringing, Cancelled, onItsWay, SomeFailed } from "./bringing.svelte";
+import { eachFile, onshapeParts, Shelf } from "./shelf.svelte";
+
+const chosen = (...names: string[]) =>
+  names.map((name) => ({ name, ref: create(OnshapeRefSchema, { partName: name }), copies: 3 }));
+
+/** Brings every part in but those named "bad"; gives the names and copies asked for. */
+function bringing(onAsked = (_name: string) => {}) {
+  const asked: [name: string, copies: number][] = [];
+  serve((router) =>
+    router.service(LibraryService, {
+      bringParts({ parts: [part] }) {
+        const value = part?.source.value;
+        const name =
+          typeof value === "object" ? ("partName" in value ? value.partName : value.name) : "";
+        asked.push([name, part?.copies ?? 0]);
+        onAsked(name);
+        if (name.startsWith("bad")) throw new Error("It has no faces");
+        return { parts: [{ meshName: name }] };
+      },
+    }),
+  );
+  return asked;
+}
+
+test("one part that fails leaves the others", async () => {
+  const asked = bringing();
+  const shelf = new Shelf();
+  const done = shelf.addOnshape(chosen("a", "bad", "c"));
+  const [batch] = shelf.coming;
+  expect(batch?.name).toBe("3 parts");
+  const failure = await done.catch((error) => error);
+  expect(failure).toBeInstanceOf(SomeFailed);
+  expect(failure.failed).toEqual([1]);
+  expect(failure.message).toMatch(
+    /^1 part of 3 could not be brought in, the rest are in the library\. bad: /,
+  );
+  expect(asked).toEqual([
+    ["a", 1],
+    ["bad", 1],
+    ["c", 1],
+  ]);
+  expect([shelf.coming, batch?.done, batch?.failed]).toEqual([[], 2, 1]);
+  await expect(shelf.addOnshape(chosen("bad"))).rejects.toThrow(
+    /^1 part of 1 could not be brought in\. bad: /,
+  );
+});
+
+test("a stopped batch abandons the call on its way and asks no more", async () => {
+  const batch = new Bringing("lot");
+  const asked = bringing((name) => {
+    if (name === "b") batch.cancel();
+  });
+  const brought = batch.bring(onshapeParts(chosen("a", "b", "c")));
+  await expect(brought).rejects.toThrow(Cancelled);
+  expect(asked.map(([name]) => name)).toEqual(["a", "b"]);
+  expect(batch.parts.map(({ stage }) => stage)).toEqual(["in", "bringing", "waiting"]);
+  expect([onItsWay([batch], "c"), onItsWay([batch], "a"), onItsWay([batch], "lot")]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  const putting = new Bringing("x");
+  putting.doing = "putting";
+  putting.cancel();
+  expect(putting.stopped).toBe(false);
+});
+
+test("files are brought in one by one, each named in what went wrong with it", async () => {
+  const asked = bringing();
+  const sendPart = vi.fn(async (path: string) => {
+    if (path.includes("gone")) throw new Error("Error invoking remote method 'x': Error: no file");
+    return { name: path.slice(3), sha256: "", size: 5, path, device: "" };
+  });
+  vi.stubGlobal("quarn", { sendPart });
+  const added = new Shelf().addFiles(["C:\\gone.stl", "/p/ok.stl"]);
+  await expect(added).rejects.toThrow(/^gone\.stl: no file$/);
+  expect(asked).toEqual([["ok.stl", 1]]);
+
+  const stopped = eachFile(["/a", "/b"], async (_, name) => {
+    if (name === "a") throw new Cancelled();
+  });
+  await expect(stopped).rejects.toThrow(Cancelled);
+});

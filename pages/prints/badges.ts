@@ -1,0 +1,133 @@
+import {
+  type BedItem,
+  type MarkPlace,
+  type PartMark,
+  PartMarkMode,
+  type Registration,
+  RegistryState,
+  type SlicePart,
+} from "../../protocol";
+
+export interface ShownBadge {
+  label: string;
+  tone: "neutral" | "orange";
+  tip: string;
+}
+
+/** What the part registry has of a part, to be cut into it. */
+export interface RegistryLine {
+  text: string;
+  /** Cut on its own, not under the part's id. */
+  apart: boolean;
+  place: MarkPlace | undefined;
+}
+
+/** A part as far as its registry lines go. */
+export type Marked = Pick<BedItem, "registration" | "versionMark" | "codeMark">;
+
+/** The ways a registry line is cut. */
+export const MODES = [
+  { value: PartMarkMode.UNSPECIFIED, label: "Under the id" },
+  { value: PartMarkMode.APART, label: "On its own" },
+  { value: PartMarkMode.OFF, label: "Not cut" },
+] as const;
+
+const join = (words: string[], by: string) => words.filter(Boolean).join(by);
+
+/** A part's name without the ending of its file. */
+const bare = (name: string) => name.replace(/\.[^.]+$/, "");
+
+export function known(registration: Registration | undefined): registration is Registration {
+  return registration?.state === RegistryState.KNOWN;
+}
+
+export function badgeLabel(version: string, codes: string): string {
+  return join([version, codes], " ");
+}
+
+export function newerWords({ newestMark, newestMessage }: Registration): string {
+  return join([`${newestMark} is newer`, newestMessage], ": ");
+}
+
+export function shownOf(registration: Registration | undefined, name = ""): ShownBadge | undefined {
+  if (!known(registration)) return undefined;
+  const { versionMark, codeMark, variant, versionMessage } = registration;
+  const newer = registration.behind ? newerWords(registration) : "";
+  return {
+    label: badgeLabel(versionMark, codeMark),
+    tone: registration.behind ? "orange" : "neutral",
+    tip: join([join([name, variant], ", "), versionMessage, newer], ". "),
+  };
+}
+
+/** Badges that say the same are one, and one without a label would be an empty spot. */
+export function gathered(badges: ShownBadge[]): ShownBadge[] {
+  const seen = new Map<string, ShownBadge>();
+  for (const badge of badges) {
+    const key = badgeKey(badge);
+    if (badge.label && !seen.has(key)) seen.set(key, badge);
+  }
+  return [...seen.values()];
+}
+
+export function badgeKey({ label, tip }: ShownBadge): string {
+  return JSON.stringify([label, tip]);
+}
+
+/** The badges of parts on a bed, first of those that have a newer version. */
+export function itemBadges(items: BedItem[]): ShownBadge[] {
+  const badges = items.map(({ registration, name }) => shownOf(registration, bare(name)));
+  const shown = gathered(badges.filter((badge) => badge !== undefined));
+  return [
+    ...shown.filter(({ tone }) => tone === "orange"),
+    ...shown.filter(({ tone }) => tone !== "orange"),
+  ];
+}
+
+export function sliceBadges(parts: SlicePart[]): ShownBadge[] {
+  return gathered(
+    parts.map(({ name, copies, versionMark, codeMark }) => ({
+      label: badgeLabel(versionMark, codeMark),
+      tone: "neutral",
+      tip: copies > 1 ? `${copies} × ${name}` : name,
+    })),
+  );
+}
+
+/** The parts that have a newer version, each once. */
+export function behind(items: BedItem[]): { name: string; words: string }[] {
+  const entries = new Map<string, { name: string; words: string }>();
+  for (const { entryId, name, registration } of items) {
+    if (!known(registration) || !registration.behind) continue;
+    const words = `${registration.versionMark} here, ${newerWords(registration)}`;
+    entries.set(entryId, { name: bare(name), words });
+  }
+  return [...entries.values()];
+}
+
+function lineOf(text: string, mark: PartMark | undefined): RegistryLine | undefined {
+  if (!text || mark?.mode === PartMarkMode.OFF) return undefined;
+  return { text, apart: mark?.mode === PartMarkMode.APART, place: mark?.place };
+}
+
+export function linesOf({ registration, versionMark, codeMark }: Marked): {
+  version: RegistryLine | undefined;
+  codes: RegistryLine | undefined;
+} {
+  if (!known(registration)) return { version: undefined, codes: undefined };
+  return {
+    version: lineOf(registration.versionMark, versionMark),
+    codes: lineOf(registration.codeMark, codeMark),
+  };
+}
+
+export function hasLines(part: Marked): boolean {
+  const { version, codes } = linesOf(part);
+  return version !== undefined || codes !== undefined;
+}
+
+/** A line stands under the part's id. */
+export function stacked(part: Marked): boolean {
+  const { version, codes } = linesOf(part);
+  return [version, codes].some((line) => line && !line.apart);
+}

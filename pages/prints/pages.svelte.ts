@@ -1,0 +1,98 @@
+import { untrack } from "svelte";
+import { message } from "../data/formats";
+
+export interface Page<T> {
+  /** Newest first. */
+  items: readonly T[];
+  /** From where to read what is older; 0 when there is nothing. */
+  next: bigint;
+}
+
+interface Source<T> {
+  /** Names the list; older pages of another list are forgotten. */
+  list: () => string;
+  /** The list's newest page, which is read again and again. */
+  first: () => Page<T> | undefined;
+  load: (before: bigint) => Promise<Page<T>>;
+  keyOf: (item: T) => string;
+}
+
+/**
+ * What a newer first page has pushed out of the former one; nothing when the two do not meet, for
+ * then nobody knows what lies between them.
+ */
+function pushedOut<T>(
+  former: readonly T[],
+  newer: readonly T[],
+  keyOf: (item: T) => string,
+): readonly T[] | undefined {
+  const held = new Set(newer.map(keyOf));
+  const last = former.findLastIndex((item) => held.has(keyOf(item)));
+  return last < 0 ? undefined : former.slice(last + 1);
+}
+
+/** The older pages of a list that grows at its newest end. */
+export class OlderPages<T> {
+  loading = $state(false);
+  /** Why the last older page could not be read. */
+  refusal = $state("");
+
+  /** All that has been read beyond the first page; none before anything was asked for. */
+  #older = $state.raw<Page<T>>();
+  /** Moves whenever the older pages are forgotten: answers on their way then come too late. */
+  #life = 0;
+  readonly #source: Source<T>;
+
+  constructor(source: Source<T>) {
+    this.#source = source;
+    let before: { list: string; first: Page<T> | undefined } | undefined;
+    $effect.pre(() => {
+      const now = { list: source.list(), first: source.first() };
+      untrack(() => {
+        if (now.list !== before?.list) this.#forget();
+        else if (now.first !== before.first) this.#follow(before.first, now.first);
+      });
+      before = now;
+    });
+  }
+
+  get items(): readonly T[] {
+    return this.#older?.items ?? [];
+  }
+
+  get next(): bigint {
+    return this.#older?.next ?? this.#source.first()?.next ?? 0n;
+  }
+
+  async more(): Promise<void> {
+    const { next } = this;
+    if (this.loading || next === 0n) return;
+    const life = this.#life;
+    this.loading = true;
+    this.refusal = "";
+    // From now on, what the first page pushes out is kept.
+    this.#older ??= { items: [], next };
+    try {
+      const page = await this.#source.load(next);
+      if (life === this.#life)
+        this.#older = { items: [...this.items, ...page.items], next: page.next };
+    } catch (error) {
+      if (life === this.#life) this.refusal = message(error);
+    }
+    if (life === this.#life) this.loading = false;
+  }
+
+  #follow(former: Page<T> | undefined, newer: Page<T> | undefined): void {
+    if (!this.#older) return;
+    const out = pushedOut(former?.items ?? [], newer?.items ?? [], this.#source.keyOf);
+    if (out) this.#older = { items: [...out, ...this.#older.items], next: this.#older.next };
+    else this.#forget();
+  }
+
+  #forget(): void {
+    this.#life++;
+    this.#older = undefined;
+    this.loading = false;
+    this.refusal = "";
+  }
+}

@@ -1,0 +1,104 @@
+import type { Job, JobState, Printer } from "../../protocol";
+import type { Time } from "../data/formats";
+import { jobLook } from "../data/looks";
+import { history } from "../server/transport";
+
+/** Which prints of the history are meant; what is left out means any. */
+export interface JobFilter {
+  printerId?: string;
+  /** A part of the library. */
+  entryId?: string;
+  states?: JobState[];
+  text?: string;
+}
+
+type Cell = string | number | undefined;
+
+const PAGE = 500;
+
+export async function allJobs(filter: JobFilter): Promise<Job[]> {
+  const jobs: Job[] = [];
+  let before = 0n;
+  do {
+    const page = await history.listJobs({ ...filter, limit: PAGE, before });
+    if (page.jobs.length === 0) break;
+    jobs.push(...page.jobs);
+    before = page.nextBefore;
+  } while (before > 0n);
+  return jobs;
+}
+
+const columns: [header: string, cell: (job: Job, printer: Printer | undefined) => Cell][] = [
+  ["Started", ({ startedAt }) => sheetTime(startedAt)],
+  ["Ended", ({ endedAt }) => sheetTime(endedAt)],
+  [
+    "Minutes",
+    ({ startedAt, endedAt }) =>
+      startedAt && endedAt ? Math.round(Number(endedAt - startedAt) / 60_000) : undefined,
+  ],
+  ["Printer", (_, printer) => printer?.name],
+  ["Model", ({ slice, target }, printer) => printer?.model || slice?.model || target?.model],
+  ["Print", ({ name }) => name],
+  ["Outcome", ({ state }) => jobLook(state).label],
+  ["Try", ({ attempt }) => attempt],
+  ["Ended by", ({ endedBy }) => endedBy],
+  ["Why it ended", ({ failure }) => failure],
+  ["Note", ({ note }) => note],
+  ["Filament", ({ slice }) => slice?.material],
+  ["Grams", ({ slice }) => slice && Math.round(slice.grams * 10) / 10],
+  [
+    "Estimated minutes",
+    ({ slice }) => (slice?.estimateSeconds ? Math.round(slice.estimateSeconds / 60) : undefined),
+  ],
+  ["Progress %", ({ percent }) => percent],
+  ["Plate cleared by", ({ plateMark }) => plateMark?.by],
+  ["Started outside quarn", ({ external }) => (external ? "yes" : "")],
+  ["Print id", ({ id }) => id],
+];
+
+/** The table of some prints, its headers first. */
+export function rows(jobs: readonly Job[], printers: readonly Printer[]): Cell[][] {
+  const byId = new Map(printers.map((printer) => [printer.id, printer]));
+  return [
+    columns.map(([header]) => header),
+    ...jobs.map((job) => columns.map(([, cell]) => cell(job, byId.get(job.printerId)))),
+  ];
+}
+
+export function cell(value: Cell | null): string {
+  const text = String(value ?? "");
+  return /[",\r\n]|^\s|\s$/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** Begins with the mark by which spreadsheets know UTF-8. */
+export function csv(table: readonly (readonly Cell[])[]): string {
+  return `\uFEFF${table.map((row) => `${row.map(cell).join(",")}\r\n`).join("")}`;
+}
+
+/** A time as spreadsheets read it, on this computer's clock; empty for none. */
+export function sheetTime(ms: Time | undefined): string {
+  if (!ms) return "";
+  const at = new Date(Number(ms));
+  const two = (n: number) => String(n).padStart(2, "0");
+  const day = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join("-");
+  return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`;
+}
+
+/** The text without what file names may not hold. */
+export function fileName(text: string): string {
+  return text
+    .replace(/[\\/:*?"<>|]+/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+/** Asks where to save every print of the filter; gives the file's path, empty when cancelled. */
+export async function exportJobs(
+  filter: JobFilter,
+  printers: readonly Printer[],
+  what: string,
+): Promise<string> {
+  const table = rows(await allJobs(filter), printers);
+  const day = sheetTime(Date.now()).slice(0, 10);
+  return window.quarn.saveFile(`${fileName(`quarn ${what} ${day}`)}.csv`, csv(table));
+}

@@ -1,0 +1,126 @@
+import type { Printer } from "../../protocol";
+import { keep } from "./compare";
+import { printers as service } from "./transport";
+
+/** How soon a printer list that failed is asked again while a change waits for it. */
+const RETRY_MS = 5000;
+/** What the stream tells within this is shown together: printers may report faster than a page draws. */
+const FRAME_MS = 16;
+
+interface Change {
+  id: string;
+  apply: (printer: Printer) => Printer;
+  /** The number of the newest list asked for when the server took it; -1 until then. */
+  after: number;
+}
+
+const isTaken = ({ after }: Change) => after >= 0;
+
+const byName = new Intl.Collator();
+
+/** Every printer as the server last told it, with the person's changes laid over it. */
+export class LivePrinters {
+  told = $state.raw<Printer[]>([]);
+  /** A whole list has come once. */
+  known = $state(false);
+  shown = $derived.by(() =>
+    this.#changes.length === 0 ? this.told : this.told.map((printer) => this.#changed(printer)),
+  );
+
+  #changes = $state.raw<Change[]>([]);
+  #reports = 0;
+  /** Which report of the stream was each printer's latest. */
+  readonly #reportOf = new Map<string, number>();
+  /** Lists are numbered as they are asked for; a stream begins with one. */
+  #asked = 0;
+  #taken = 0;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** What the stream told and is not shown yet. */
+  readonly #coming = new Map<string, Printer>();
+  #frame: ReturnType<typeof setTimeout> | undefined;
+
+  #changed(printer: Printer): Printer {
+    return this.#changes
+      .filter(({ id }) => id === printer.id)
+      .reduce((shown, { apply }) => apply(shown), printer);
+  }
+
+  /** A stream is opened; gives back what takes the printers with which it begins. */
+  opened(): (printers: Iterable<Printer>) => void {
+    const list = ++this.#asked;
+    return (printers) => this.#take([...printers], list);
+  }
+
+  /** The stream told of a printer. */
+  report(printer: Printer): void {
+    this.#reportOf.set(printer.id, ++this.#reports);
+  }
+
+  /** Shows a printer that the stream told of after its beginning. */
+  replace(printer: Printer): void {
+    this.#coming.set(printer.id, printer);
+    this.#frame ??= setTimeout(() => this.#arrive(), FRAME_MS);
+  }
+
+  #arrive(): void {
+    clearTimeout(this.#frame);
+    this.#frame = undefined;
+    const told = new Map(this.told.map((printer) => [printer.id, printer]));
+    for (const [id, printer] of this.#coming) told.set(id, printer);
+    this.#coming.clear();
+    this.told = keep(this.told, [...told.values()]);
+  }
+
+  /** Lists every printer again; a failure leaves those shown. */
+  async refresh(): Promise<void> {
+    const list = ++this.#asked;
+    const reports = this.#reports;
+    clearTimeout(this.#retry);
+    try {
+      const { printers } = await service.listPrinters({});
+      if (list < this.#taken) return;
+      this.#arrive();
+      // What the stream has told since is newer than this list.
+      const newer = this.told.filter(({ id }) => (this.#reportOf.get(id) ?? 0) > reports);
+      const listed = new Map([...printers, ...newer].map((printer) => [printer.id, printer]));
+      this.#take([...listed.values()], list);
+    } catch {
+      // A change the server took covers its printer until a list comes, so one must.
+      if (!this.#changes.some(isTaken)) return;
+      clearTimeout(this.#retry);
+      this.#retry = setTimeout(() => this.refresh(), RETRY_MS);
+    }
+  }
+
+  #take(printers: Printer[], list: number): void {
+    this.#taken = Math.max(this.#taken, list);
+    this.told = keep(
+      this.told,
+      printers.sort((a, b) => byName.compare(a.name, b.name)),
+    );
+    this.#drop((change) => isTaken(change) && change.after < list);
+    this.known = true;
+  }
+
+  /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
+  async change(
+    id: string,
+    apply: (printer: Printer) => Printer,
+    send: () => Promise<unknown>,
+  ): Promise<void> {
+    const change: Change = { id, apply, after: -1 };
+    this.#changes = [...this.#changes, change];
+    try {
+      await send();
+    } catch (refusal) {
+      this.#drop((other) => other === change);
+      throw refusal;
+    }
+    change.after = this.#asked;
+    await this.refresh();
+  }
+
+  #drop(done: (change: Change) => boolean): void {
+    if (this.#changes.some(done)) this.#changes = this.#changes.filter((change) => !done(change));
+  }
+}

@@ -1,0 +1,156 @@
+import { Code, ConnectError } from "@connectrpc/connect";
+import { untrack } from "svelte";
+import { keep } from "./compare";
+import { type Copy, copyFor, restore, saveSoon } from "./copies";
+import { trouble } from "./freshness";
+
+/** How many slots are kept when nobody uses them. */
+const KEPT = 150;
+
+export type Load<T> = () => Promise<T>;
+
+interface Change<T> {
+  apply: (value: T) => T;
+  /** How many reads were started when the server took it; -1 until then. */
+  after: number;
+}
+
+/**
+ * A list or record of the server: its last answer, the person's changes laid over it, and how the
+ * last read went. A failed read leaves what is shown.
+ */
+export class Slot<T> {
+  /** What the server last said. */
+  said = $state.raw<T>();
+  ahead = $state.raw<Change<T>[]>([]);
+  data = $derived(
+    this.said === undefined
+      ? undefined
+      : this.ahead.reduce<T>((value, { apply }) => apply(value), this.said),
+  );
+
+  /** When a read last succeeded, in this page's life. */
+  at = $state(0);
+  /** When the copy that is shown in place of an answer was last current. */
+  copied = $state(0);
+  problem = $state("");
+  detail = $state("");
+  /** The server does not have it. */
+  missing = $state(false);
+
+  /** How many readers follow it now. */
+  users = 0;
+  load: Load<T> | undefined;
+  /** A read is out. */
+  reading = false;
+
+  #asked = 0;
+  #again = false;
+  #done = Promise.resolve();
+  readonly #copy: Copy<T> | undefined;
+
+  constructor(copy?: Copy<T>) {
+    this.#copy = copy;
+    if (copy) restore(copy, (value, at) => this.restored(value, at));
+  }
+
+  /** Takes a copy, unless the server has answered already. */
+  restored(value: T, at: number): boolean {
+    if (this.said !== undefined) return false;
+    this.said = value;
+    this.copied = at;
+    return true;
+  }
+
+  /** Reads again; settles once a read that began after this has ended, and never fails. */
+  request(load: Load<T>): Promise<void> {
+    this.load = load;
+    this.#again = true;
+    if (!this.reading) {
+      this.reading = true;
+      this.#done = this.#read();
+    }
+    return this.#done;
+  }
+
+  async #read(): Promise<void> {
+    while (this.#again && this.load) {
+      this.#again = false;
+      const read = ++this.#asked;
+      try {
+        this.#settle(await this.load(), read);
+      } catch (error) {
+        this.#fail(error);
+      }
+    }
+    this.reading = false;
+  }
+
+  #settle(value: T, read: number): void {
+    this.said = keep(this.said, value);
+    // A read that was started before the server took a change does not hold it.
+    this.#drop(({ after }) => after >= 0 && after < read);
+    this.at = Date.now();
+    this.copied = 0;
+    this.problem = "";
+    this.detail = "";
+    this.missing = false;
+    if (this.#copy) saveSoon(this.#copy, () => this.said);
+  }
+
+  #fail(error: unknown): void {
+    const { problem, detail } = trouble(error);
+    this.problem = problem;
+    this.detail = detail;
+    this.missing = error instanceof ConnectError && error.code === Code.NotFound;
+  }
+
+  /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
+  async change(apply: (value: T) => T, send: () => Promise<unknown>): Promise<void> {
+    const change: Change<T> = { apply, after: -1 };
+    this.ahead = [...this.ahead, change];
+    try {
+      await send();
+    } catch (refusal) {
+      this.#drop((other) => other === change);
+      if (this.load) this.request(this.load);
+      throw refusal;
+    }
+    change.after = this.#asked;
+    if (this.load) await this.request(this.load);
+    else this.#drop((other) => other === change);
+  }
+
+  #drop(done: (change: Change<T>) => boolean): void {
+    if (this.ahead.some(done)) this.ahead = this.ahead.filter((change) => !done(change));
+  }
+}
+
+/** By key, the least recently used first. */
+const slots = new Map<string, Slot<unknown>>();
+
+/** The one slot of a key, which all its readers share. */
+export function slotFor<T>(key: string): Slot<T> {
+  const slot = slots.get(key) ?? detached(() => new Slot<unknown>(copyFor(key)));
+  slots.delete(key);
+  slots.set(key, slot);
+  if (slots.size > KEPT) {
+    for (const [other, { users, reading }] of slots) {
+      if (other === key || users > 0 || reading) continue;
+      slots.delete(other);
+      break;
+    }
+  }
+  return slot as Slot<T>;
+}
+
+/** Makes something that outlives the component which first asks for it. */
+function detached<T>(make: () => T): T {
+  let made: T | undefined;
+  untrack(() =>
+    $effect.root(() => {
+      made = make();
+    }),
+  );
+  return made as T;
+}

@@ -1,0 +1,119 @@
+import { router } from "../../data/router.svelte";
+import { keep } from "../../server/compare";
+import { live } from "../../server/live.svelte";
+import { history } from "../../server/transport";
+import {
+  bedsFound,
+  bedsNamed,
+  jobFound,
+  printersFound,
+  routeOf,
+  type SearchResult,
+  UID_MIN,
+  uidFound,
+  uidLetters,
+} from "./results";
+
+/** The server is asked once typing has paused this long. */
+const PAUSE_MS = 160;
+const MOST_PRINTS = 6;
+const MOST_COPIES = 5;
+
+/** The window's one search: printers and beds at once, prints and copies from the server. */
+export class Finder {
+  open = $state(false);
+  query = $state("");
+  /** The server is being asked, or about to be. */
+  busy = $state(false);
+  prints = $state.raw<SearchResult[]>([]);
+  copies = $state.raw<SearchResult[]>([]);
+  results = $derived.by(() => {
+    const found = [
+      ...printersFound(live.printers, this.query),
+      ...bedsFound(this.#beds, live.printers, this.query),
+      ...(this.query.trim() ? [...this.prints, ...this.copies] : []),
+    ];
+    this.#found = keep(this.#found, found);
+    return this.#found;
+  });
+
+  // The printers change every second. Thousands of beds are not searched again for that, nor are
+  // the same results drawn again.
+  #beds = $derived(bedsNamed(live.beds, this.query));
+  #found: SearchResult[] = [];
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** Only the latest ask's answers are taken. */
+  #asking = 0;
+
+  toggle(): void {
+    if (this.open) this.close();
+    else this.start();
+  }
+
+  start(): void {
+    this.open = true;
+  }
+
+  close(): void {
+    this.open = false;
+    this.query = "";
+    this.forget();
+  }
+
+  pick(result: SearchResult): void {
+    router.go(routeOf(result.id));
+    this.close();
+  }
+
+  /** Takes the text as it is now typed. */
+  ask(typed: string): void {
+    const text = typed.trim();
+    clearTimeout(this.#timer);
+    if (!text) {
+      this.forget();
+      return;
+    }
+    this.busy = true;
+    this.#timer = setTimeout(() => this.#search(text), PAUSE_MS);
+  }
+
+  forget(): void {
+    clearTimeout(this.#timer);
+    this.#asking++;
+    this.busy = false;
+    this.prints = [];
+    this.copies = [];
+  }
+
+  async #search(text: string): Promise<void> {
+    const ask = ++this.#asking;
+    // A list whose search fails is emptied: what it held belongs to another text.
+    const take = async (found: Promise<SearchResult[]>, show: (found: SearchResult[]) => void) => {
+      const results = await found.catch(() => []);
+      if (ask === this.#asking) show(results);
+    };
+    await Promise.all([
+      take(findPrints(text), (found) => {
+        this.prints = found;
+      }),
+      take(findCopies(text), (found) => {
+        this.copies = found;
+      }),
+    ]);
+    if (ask === this.#asking) this.busy = false;
+  }
+}
+
+async function findPrints(text: string): Promise<SearchResult[]> {
+  const { jobs } = await history.listJobs({ text, limit: MOST_PRINTS });
+  return jobs.map((job) => jobFound(job, live.printers));
+}
+
+async function findCopies(text: string): Promise<SearchResult[]> {
+  const letters = uidLetters(text);
+  if (letters.length < UID_MIN) return [];
+  const { matches } = await history.searchUids({ text: letters, limit: MOST_COPIES });
+  return matches.map(uidFound);
+}
+
+export const finder = new Finder();
