@@ -60,7 +60,7 @@ export async function host(folder: string, options: HostOptions = {}) {
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  const port = await listen(server, ports ?? [...last, ...PORTS]);
+  const port = await listen(server, ports ?? [...last, ...PORTS, 0]);
   quarn.address = `http://127.0.0.1:${port}`;
   writeFileSync(`${place}.new`, JSON.stringify({ id: quarn.identity.id, port }), { mode: 0o600 });
   renameSync(`${place}.new`, place);
