@@ -1,5 +1,5 @@
 import { live } from "../server/live.svelte";
-import { partOf } from "../view3d/part-mesh";
+import { partOf } from "../view3d/part-cache";
 
 /** The most meshes read ahead for one bed. */
 const MOST = 32;

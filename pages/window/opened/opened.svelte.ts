@@ -4,7 +4,8 @@ import type { UploadResult } from "../../../bridge/records";
 import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
 import { library } from "../../server/transport";
-import { type PartMesh, partOf } from "../../view3d/part-mesh";
+import { partOf } from "../../view3d/part-cache";
+import type { PartMesh } from "../../view3d/part-mesh";
 
 /** The tab that holds everything but opened files. */
 export const HOME = "home";

@@ -1,0 +1,46 @@
+const HEADER = 84;
+const FACET = 50;
+
+/** The corners of an STL file's triangles in the file's order, nine numbers each, binary or text. */
+export function cornersIn(bytes: Uint8Array): Float32Array {
+  const corners = isText(bytes) ? textCorners(bytes) : binaryCorners(bytes);
+  if (corners.length === 0 && bytes.length > HEADER)
+    throw new Error("No triangles were found in it");
+  return corners;
+}
+
+/** Many binary files begin with "solid" as well: then their length tells. */
+function isText(bytes: Uint8Array): boolean {
+  const start = new TextDecoder().decode(bytes.subarray(0, 16)).trimStart().toLowerCase();
+  return start.startsWith("solid") && bytes.length !== HEADER + FACET * countIn(bytes);
+}
+
+function countIn(bytes: Uint8Array): number {
+  return bytes.length < HEADER ? 0 : viewOf(bytes).getUint32(HEADER - 4, true);
+}
+
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
+  new DataView(buffer, byteOffset, byteLength);
+
+function binaryCorners(bytes: Uint8Array): Float32Array {
+  const triangles = countIn(bytes);
+  if (bytes.length < HEADER + FACET * triangles) throw new Error("The file is cut short");
+  const view = viewOf(bytes);
+  const corners = new Float32Array(9 * triangles);
+  let to = 0;
+  for (let triangle = 0; triangle < triangles; triangle++) {
+    // The stored normal comes first; many programs leave it empty.
+    const from = HEADER + FACET * triangle + 12;
+    for (let i = 0; i < 36; i += 4) corners[to++] = view.getFloat32(from + i, true);
+  }
+  return corners;
+}
+
+function textCorners(bytes: Uint8Array): Float32Array {
+  const corners: number[] = [];
+  const text = new TextDecoder().decode(bytes);
+  for (const [, x, y, z] of text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi))
+    corners.push(Number(x), Number(y), Number(z));
+  if (corners.length % 9) throw new Error("The file is cut short");
+  return new Float32Array(corners);
+}
