@@ -1,11 +1,7 @@
 import type { Component } from "svelte";
+import Loaded from "../kit/Loaded.svelte";
+import { OnDemand } from "../kit/on-demand.svelte";
 import Printers from "../printers/Printers.svelte";
-import Queue from "../queue/Queue.svelte";
-import Design from "./Design.svelte";
-import Later from "./Later.svelte";
-
-/** The page of one bed, which the window keeps once it is built. */
-export { default as BedPage } from "./LaterBed.svelte";
 
 /** A page's component and what it is given. */
 export interface Page {
@@ -13,8 +9,35 @@ export interface Page {
   props: Record<string, unknown>;
 }
 
-function page<Props extends object>(component: Component<Props>, props: Props): Page {
-  return { component, props } as unknown as Page;
+/** The pages that are loaded before anybody has gone to them, once the window is idle. */
+export const pagesAhead: { load(): Promise<void> }[] = [];
+
+/** A page whose code is loaded when it is first gone to, or while the window is idle. */
+function later<Props extends object>(
+  code: () => Promise<{ default: Component<Props> }>,
+): OnDemand<Props> {
+  const page = new OnDemand(code);
+  pagesAhead.push(page);
+  return page;
+}
+
+const Queue = later(() => import("../queue/Queue.svelte"));
+const ToCome = later(() => import("./Later.svelte"));
+/** The page of one bed, which the window keeps once it is built. */
+export const BedPage = later(() => import("./LaterBed.svelte"));
+
+// Nobody's daily work, so it is never loaded ahead.
+const Gallery = new OnDemand(() => import("../kit/gallery/Gallery.svelte"));
+
+function page<Props extends object>(
+  component: Component<Props> | OnDemand<Props>,
+  props: Props,
+): Page {
+  const shown =
+    component instanceof OnDemand
+      ? { component: Loaded, props: { what: component, ...props } }
+      : { component, props };
+  return shown as unknown as Page;
 }
 
 /** The page of a route: by the first part of its path, from the parts after it and its query. */
@@ -23,19 +46,19 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   queue: () => page(Queue, {}),
   library: (_, tab, part) => {
     if (tab !== "parts")
-      return page(Later, { title: "Beds", holds: "Your beds and their folders" });
+      return page(ToCome, { title: "Beds", holds: "Your beds and their folders" });
     return part
-      ? page(Later, { title: "Part", holds: "This part and its versions", id: part })
-      : page(Later, { title: "Parts", holds: "The parts you put on beds" });
+      ? page(ToCome, { title: "Part", holds: "This part and its versions", id: part })
+      : page(ToCome, { title: "Parts", holds: "The parts you put on beds" });
   },
-  history: () => page(Later, { title: "History", holds: "The prints that have ended" }),
-  job: (_, id) => page(Later, { title: "Print", holds: "This print and how it went", id }),
-  uid: (_, id) => page(Later, { title: "Copy", holds: "This copy and its print", id }),
+  history: () => page(ToCome, { title: "History", holds: "The prints that have ended" }),
+  job: (_, id) => page(ToCome, { title: "Print", holds: "This print and how it went", id }),
+  uid: (_, id) => page(ToCome, { title: "Copy", holds: "This copy and its print", id }),
   settings: (_, tab) =>
     tab === "printer-setup"
-      ? page(Later, { title: "Set up a printer", holds: "How to get a printer ready", id: tab })
-      : page(Later, { title: "Settings", holds: "The settings of quarn and this computer" }),
-  design: () => page(Design, {}),
+      ? page(ToCome, { title: "Set up a printer", holds: "How to get a printer ready", id: tab })
+      : page(ToCome, { title: "Settings", holds: "The settings of quarn and this computer" }),
+  design: () => page(Gallery, {}),
 };
 
 /** Nothing for a bed, whose page the window keeps, and for a route that nobody knows. */
