@@ -1,0 +1,128 @@
+import type { PartMesh } from "../part-mesh";
+
+/** Triangles joined where they share edges. */
+export interface Areas {
+  list: number[][];
+  /** For each triangle of the part its area's place in the list; -1 for none. */
+  of: Int32Array;
+}
+
+const NONE = -1;
+const WAITING = -2;
+
+const across = new WeakMap<PartMesh, Int32Array>();
+
+/**
+ * For edge e of triangle t, from its corner e to the next, the triangle across it stands at 3t + e;
+ * -1 where there is none.
+ */
+export function neighbors(part: PartMesh): Int32Array {
+  let table = across.get(part);
+  if (!table) {
+    table = neighborTable(part.geometry.getAttribute("position").array as Float32Array);
+    across.set(part, table);
+  }
+  return table;
+}
+
+function neighborTable(corners: Float32Array): Int32Array {
+  // Corners that agree to a thousandth of a millimetre are one.
+  const places = new Int32Array(corners.length);
+  for (let i = 0; i < places.length; i++) places[i] = Math.round((corners[i] as number) * 1000);
+  const vertices = firstAlike(places, 3);
+  const edges = new Int32Array(vertices.length * 2);
+  for (let i = 0; i < vertices.length; i++) {
+    const from = vertices[i] as number;
+    const to = vertices[i % 3 === 2 ? i - 2 : i + 1] as number;
+    edges[2 * i] = Math.min(from, to);
+    edges[2 * i + 1] = Math.max(from, to);
+  }
+  const table = new Int32Array(vertices.length).fill(NONE);
+  firstAlike(edges, 2).forEach((first, edge) => {
+    // Of the triangles on one edge only the first two are neighbours.
+    if (first === edge || table[first] !== NONE) return;
+    table[first] = Math.floor(edge / 3);
+    table[edge] = Math.floor(first / 3);
+  });
+  return table;
+}
+
+/** For each record of so many whole numbers, the first record that is the same. */
+function firstAlike(records: Int32Array, width: 2 | 3): Int32Array {
+  const count = records.length / width;
+  const first = new Int32Array(count);
+  // A hash table without an object for each entry: a record's number and 1, 0 where nothing is yet.
+  const slots = new Int32Array(2 ** Math.ceil(Math.log2(count * 1.5 + 1)));
+  const mask = slots.length - 1;
+  for (let i = 0, at = 0; i < count; i++, at += width) {
+    const a = records[at] as number;
+    const b = records[at + 1] as number;
+    const c = width === 3 ? (records[at + 2] as number) : 0;
+    let slot = hashOf(a, b, c) & mask;
+    for (;;) {
+      const known = (slots[slot] as number) - 1;
+      if (known < 0) {
+        slots[slot] = i + 1;
+        first[i] = i;
+        break;
+      }
+      const other = known * width;
+      if (
+        records[other] === a &&
+        records[other + 1] === b &&
+        (width === 2 || records[other + 2] === c)
+      ) {
+        first[i] = known;
+        break;
+      }
+      slot = (slot + 1) & mask;
+    }
+  }
+  return first;
+}
+
+function hashOf(a: number, b: number, c: number): number {
+  let hash = Math.imul(a, 0x9e3779b1) ^ Math.imul(b, 0x85ebca6b) ^ Math.imul(c, 0xc2b2ae35);
+  hash = Math.imul(hash ^ (hash >>> 15), 0x2c1b3c6d);
+  return hash ^ (hash >>> 13);
+}
+
+/** Joins chosen triangles into areas, those that only touch at a corner apart. */
+export function areasOf(part: PartMesh, chosen: readonly number[]): Areas {
+  const next = neighbors(part);
+  const of = new Int32Array(part.triangles).fill(NONE);
+  // A number that is none of the part's triangles finds no place here.
+  for (const triangle of chosen) of[triangle] = WAITING;
+  const list: number[][] = [];
+  for (const start of chosen) {
+    if (of[start] !== WAITING) continue;
+    const area: number[] = [];
+    const reached = [start];
+    of[start] = list.length;
+    for (let at = reached.pop(); at !== undefined; at = reached.pop()) {
+      area.push(at);
+      for (let edge = 3 * at; edge < 3 * at + 3; edge++) {
+        const beside = next[edge] as number;
+        if (of[beside] !== WAITING) continue;
+        of[beside] = list.length;
+        reached.push(beside);
+      }
+    }
+    list.push(area);
+  }
+  return { list, of };
+}
+
+/** Painted triangles with an area's added or taken off, ascending. */
+export function toggled(
+  painted: readonly number[],
+  area: readonly number[],
+  add: boolean,
+): number[] {
+  const all = new Set(painted);
+  for (const triangle of area) {
+    if (add) all.add(triangle);
+    else all.delete(triangle);
+  }
+  return [...all].sort((a, b) => a - b);
+}
