@@ -2,6 +2,7 @@ import type { Job } from "../../protocol";
 import { message } from "../data/formats";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
+import { moveJob } from "./move-job";
 
 /** What a person does to the queue, and why the last of it failed. */
 export class QueueActions {
@@ -44,7 +45,7 @@ export class QueueActions {
     this.error = "";
     if (!later) this.arriving = [...this.arriving, id];
     try {
-      await live.moveJob(id, before, later);
+      await moveJob(id, before, later);
     } catch (refusal) {
       this.error = message(refusal);
     }

@@ -1,10 +1,9 @@
 import { type Bed, BedSchema, BedService } from "../../protocol";
-import { retagged } from "../data/tags";
 import { COPIES } from "./copies";
 import { soon } from "./debounce";
 import { readList } from "./long-lists";
 import { Slot } from "./slot.svelte";
-import { folders as folderService, tags as tagService } from "./transport";
+import { folders as folderService } from "./transport";
 
 /** Up to this many changed beds are read by themselves, more lead to a read of all. */
 const MANY_BEDS = 12;
@@ -77,16 +76,14 @@ export class LiveBeds {
     return beds;
   }
 
-  tag(ids: string[], add: string[], remove: string[]): Promise<void> {
-    const tagged = new Set(ids);
+  /** Shows a change of these beds at once and sends it; a refusal takes it back and is passed on. */
+  change(ids: string[], apply: (bed: Bed) => Bed, send: () => Promise<unknown>): Promise<void> {
+    const changed = new Set(ids);
     return this.beds.change(
-      (beds) =>
-        beds.map((bed) =>
-          tagged.has(bed.id) ? { ...bed, tags: retagged(bed.tags, add, remove) } : bed,
-        ),
+      (beds) => beds.map((bed) => (changed.has(bed.id) ? apply(bed) : bed)),
       async () => {
         try {
-          await tagService.changeTags({ bedIds: ids, add, remove });
+          await send();
         } finally {
           for (const id of ids) this.#heard.add(id);
         }

@@ -10,12 +10,10 @@ import {
   type WatchChange,
 } from "../../protocol";
 import { message } from "../data/formats";
-import { viewControls } from "../view3d/view-controls.svelte";
 import { soon } from "./debounce";
 import { combine, type Freshness, freshOf, UNREACHABLE } from "./freshness";
 import { LiveBeds } from "./live-beds.svelte";
 import { LivePrinters } from "./live-printers.svelte";
-import { moved } from "./queue-order";
 import { Slot } from "./slot.svelte";
 import { Ticks } from "./ticks.svelte";
 import { history, queue, slices, watch } from "./transport";
@@ -52,8 +50,6 @@ export class Live {
   readonly #printers = new LivePrinters();
   readonly #beds = new LiveBeds();
   readonly #queued = new Slot<Job[]>();
-  /** Moves go one after another: sent together, an earlier one may come last and undo a later one. */
-  #moves: Promise<unknown> = Promise.resolve();
   readonly #running = new Slot<Job[]>();
   readonly #presets = new Slot<Catalog | undefined>();
 
@@ -78,6 +74,8 @@ export class Live {
   tasks = $state(0);
   /** By bed; the count under the empty id concerns every bed. */
   readonly bedTicks = new Ticks();
+
+  readonly #reads: (() => unknown)[] = [];
 
   #started = false;
   #stream: AbortController | undefined;
@@ -214,12 +212,18 @@ export class Live {
     this.refreshRunning();
     this.refreshBeds();
     this.refreshCatalog();
-    viewControls.load();
     this.bedTicks.tick("");
     for (const counter of Object.values(COUNTERS)) {
       // Who shows the storage reads it every half minute anyway.
       if (counter !== "storage") this[counter]++;
     }
+    for (const read of this.#reads) read();
+  }
+
+  /** Has something read at every new connection, and at once when there is one. */
+  onConnected(read: () => unknown): void {
+    this.#reads.push(read);
+    if (this.connected) read();
   }
 
   readonly #queueSoon = soon(() => this.refreshQueue());
@@ -273,7 +277,8 @@ export class Live {
     return this.#presets.request(async () => (await slices.listPresets({})).catalog);
   }
 
-  // These show a change at once. A refusal takes it back and is passed on.
+  // These show a change at once. A refusal takes it back and is passed on. What is changed, and how
+  // the server is told, is for the feature to say.
 
   changePrinter(
     id: string,
@@ -283,21 +288,12 @@ export class Live {
     return this.#printers.change(id, apply, send);
   }
 
-  /** Moves a print before another one, or with an empty `before` to the end of its part. */
-  moveJob(jobId: string, before: string, later: boolean): Promise<void> {
-    const send = () => queue.moveJob({ jobId, beforeJobId: before, later });
-    return this.#queued.change(
-      (jobs) => moved(jobs, jobId, before, later),
-      () => {
-        const sent = this.#moves.then(send);
-        this.#moves = sent.catch(() => {});
-        return sent;
-      },
-    );
+  changeBeds(ids: string[], apply: (bed: Bed) => Bed, send: () => Promise<unknown>): Promise<void> {
+    return this.#beds.change(ids, apply, send);
   }
 
-  tagBeds(ids: string[], add: string[], remove: string[]): Promise<void> {
-    return this.#beds.tag(ids, add, remove);
+  changeQueue(apply: (jobs: Job[]) => Job[], send: () => Promise<unknown>): Promise<void> {
+    return this.#queued.change(apply, send);
   }
 }
 

@@ -11,7 +11,6 @@ import {
   PrinterService,
   QueueService,
   SliceService,
-  TagService,
   Topic,
   type WatchEventSchema,
   WatchService,
@@ -34,15 +33,13 @@ class Server {
   opened: number[] = [];
   refuses = false;
   printers: PrinterInit[] = [];
-  beds: { id: string; title?: string; tags?: string[]; createdAt?: bigint }[] = [];
-  jobs: { id: string; later?: boolean }[] = [];
+  beds: { id: string; title?: string; createdAt?: bigint }[] = [];
+  jobs: { id: string }[] = [];
   bedCalls: string[][] = [];
   folderCalls = 0;
   queueCalls: number[] = [];
   bedsFail = false;
   printersAnswer = async () => this.printers;
-  moves: string[] = [];
-  moveTaken = async () => {};
   #events: Event[] = [];
   #wake = () => {};
   #over: unknown;
@@ -100,20 +97,9 @@ class Server {
         this.queueCalls.push(Date.now());
         return { jobs: this.jobs };
       },
-      moveJob: async ({ jobId }) => {
-        this.moves.push(jobId);
-        await this.moveTaken();
-        return {};
-      },
     });
     router.service(HistoryService, { listJobs: () => ({}) });
     router.service(SliceService, { listPresets: () => ({ catalog: {} }) });
-    router.service(TagService, {
-      changeTags({ add }) {
-        if (add.includes("bad")) throw new ConnectError("no such tag", Code.InvalidArgument);
-        return {};
-      },
-    });
   };
 }
 
@@ -260,46 +246,24 @@ test("all beds are read until that has succeeded, whatever is heard meanwhile", 
   expect(live.beds).toHaveLength(1);
 });
 
-test("a tag shows at once, and a refused one goes again", async () => {
-  server.beds = [{ id: "a", tags: ["old"] }, { id: "b" }];
+test("a bed's change shows at once and has it read again; a refused one is taken back", async () => {
+  server.beds = [{ id: "a", title: "old" }, { id: "b" }];
   await start();
-  const tags = () => live.bed("a")?.tags;
-  const refused = live.tagBeds(["a"], ["bad"], []);
-  expect(tags()).toEqual(["old", "bad"]);
-  await expect(refused).rejects.toThrow("no such tag");
-  expect(tags()).toEqual(["old"]);
+  const title = () => live.bed("a")?.title;
+  const change = (title: string, send: () => Promise<unknown>) =>
+    live.changeBeds(["a"], (bed) => ({ ...bed, title }), send);
+  const refused = change("bad", () => Promise.reject(new Error("no such title")));
+  expect(title()).toBe("bad");
+  await expect(refused).rejects.toThrow("no such title");
+  expect(title()).toBe("old");
   await pass(0);
   server.bedCalls = [];
-  const taken = live.tagBeds(["a"], ["new"], ["OLD"]);
-  server.beds[0] = { id: "a", tags: ["new", "by the server"] };
-  expect(tags()).toEqual(["new"]);
+  const taken = change("new", async () => {});
+  server.beds[0] = { id: "a", title: "new, by the server" };
+  expect(title()).toBe("new");
   await taken;
-  expect(tags()).toEqual(["new", "by the server"]);
+  expect(title()).toBe("new, by the server");
   expect(server.bedCalls).toEqual([["a"]]);
-});
-
-test("a moved print takes its place at once", async () => {
-  server.jobs = [{ id: "a" }, { id: "b" }, { id: "x", later: true }];
-  await start();
-  const moving = live.moveJob("a", "", false);
-  expect(live.queue.map(({ id }) => id)).toEqual(["b", "a", "x"]);
-  await moving;
-  expect(live.queue.map(({ id }) => id)).toEqual(["a", "b", "x"]);
-});
-
-test("moves reach the server one after another, past a refusal", async () => {
-  server.jobs = [{ id: "a" }, { id: "b" }];
-  await start();
-  let refuse = (_: unknown) => {};
-  server.moveTaken = () => new Promise((_, reject) => (refuse = reject));
-  const refused = expect(live.moveJob("a", "", false)).rejects.toThrow("busy");
-  live.moveJob("b", "", false);
-  await pass(100);
-  expect(server.moves).toEqual(["a"]);
-  refuse(new ConnectError("busy", Code.FailedPrecondition));
-  await refused;
-  await pass(100);
-  expect(server.moves).toEqual(["a", "b"]);
 });
 
 const clear = () =>

@@ -1,4 +1,5 @@
 import type { GetSettingsResponse, ViewControls } from "../../protocol";
+import { live } from "../server/live.svelte";
 import { slotFor } from "../server/slot.svelte";
 import { settings } from "../server/transport";
 import { DEFAULT, presetOf } from "./view-presets";
@@ -12,6 +13,8 @@ class Choice {
 
   constructor() {
     this.held.users++;
+    // A choice made on another computer comes with the next connection.
+    live.onConnected(() => this.load());
   }
 
   load(): Promise<void> {

@@ -1,0 +1,35 @@
+// @vitest-environment jsdom
+import { Code, ConnectError } from "@connectrpc/connect";
+import { expect, test, vi } from "vitest";
+import { QueueService } from "../../protocol";
+import { serve } from "../server/fake-server";
+import { live } from "../server/live.svelte";
+import { moveJob } from "./move-job";
+
+const shown = () => live.queue.map(({ id }) => id).join(" ");
+
+test("moved prints take their places at once, and reach the server one after another", async () => {
+  const asked: string[] = [];
+  let refuse = (_: unknown) => {};
+  serve((router) =>
+    router.service(QueueService, {
+      listQueue: () => ({ jobs: [{ id: "a" }, { id: "b" }, { id: "x", later: true }] }),
+      moveJob({ jobId }) {
+        asked.push(jobId);
+        return jobId === "a" ? new Promise((_, reject) => (refuse = reject)) : {};
+      },
+    }),
+  );
+  await live.refreshQueue();
+  const refused = expect(moveJob("a", "", false)).rejects.toThrow("busy");
+  expect(shown()).toBe("b a x");
+  const taken = moveJob("x", "b", false);
+  expect(shown()).toBe("x b a");
+  await vi.waitFor(() => expect(asked).toEqual(["a"]));
+  refuse(new ConnectError("busy", Code.FailedPrecondition));
+  await refused;
+  expect(shown()).toBe("a x b");
+  await taken;
+  expect(asked).toEqual(["a", "x"]);
+  expect(shown()).toBe("a b x");
+});
