@@ -1,7 +1,6 @@
 /** Where the services outside the application are. */
 
-/** Onshape's own site. */
-export const ONSHAPE = "https://cad.onshape.com";
+export { ONSHAPE } from "../bridge/onshape";
 
 /** What takes the events of analytics, and its key for this application. Without it none leave. */
 export const analyticsService = () => ({

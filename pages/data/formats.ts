@@ -117,6 +117,11 @@ export function message(error: unknown): string {
     .replace(/^\[[a-z_]+\] /, "");
 }
 
+/** The text with a capital first letter. */
+export function sentence(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
 /** A problem's title and details: a short reason is the title by itself. */
 export function pointOf(
   what: string,

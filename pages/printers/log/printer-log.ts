@@ -105,10 +105,6 @@ export function atTime({ at }: PrinterEvent): string {
   return clockTime(at);
 }
 
-export function sentence(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
-}
-
 /** Changes whenever something of a printer has changed that its log tells of. */
 export function logSignature(p: Printer): string {
   return [

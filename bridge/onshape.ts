@@ -1,0 +1,2 @@
+/** Onshape's own site. */
+export const ONSHAPE = "https://cad.onshape.com";
