@@ -1,0 +1,87 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  type BedItem,
+  type MarkPlace,
+  MarkPlaceSchema,
+  PlacementSchema,
+  type Rotation,
+  RotationSchema,
+} from "../../../protocol";
+import { keep } from "../../server/compare";
+import { plateLike } from "../plate-like";
+import type { EngineMark, LaidBed, LaidItem, MarkFrame, Quaternion } from "./records";
+
+/** A mark as the engine placed it. */
+export interface ItemMark {
+  /** Empty for the engraved id's mark; "version" or "codes"; else the text mark's. */
+  id: string;
+  uid: boolean;
+  text: string;
+  /** None where no face has room for it: then it is neither cut nor drawn. */
+  place?: MarkPlace;
+  /** Its box in mm. */
+  width: number;
+  height: number;
+  /** Follows "On the ". */
+  face: string;
+  problem: string;
+}
+
+export function placeOf({ Origin, U, Normal, CapHeight }: MarkFrame): MarkPlace {
+  return create(MarkPlaceSchema, {
+    x: Origin.X,
+    y: Origin.Y,
+    z: Origin.Z,
+    uX: U.X,
+    uY: U.Y,
+    uZ: U.Z,
+    normalX: Normal.X,
+    normalY: Normal.Y,
+    normalZ: Normal.Z,
+    capHeight: CapHeight,
+  });
+}
+
+export const rotationFrom = ({ X: x, Y: y, Z: z, W: w }: Quaternion): Rotation =>
+  create(RotationSchema, { x, y, z, w });
+
+export function itemMark(mark: EngineMark): ItemMark {
+  const { id = "", uid = false, text = "", place, width = 0, height = 0 } = mark;
+  const { face = "", problem = "" } = mark;
+  return { id, uid, text, place: place && placeOf(place), width, height, face, problem };
+}
+
+/**
+ * The set's plates as the engine laid them; a plate or part that it leaves out is gone. What it left
+ * where it was stays the very same record.
+ */
+export function back(laid: LaidBed[], plates: Bed[], adding: BedItem[] = []): Bed[] {
+  const known = new Map(plates.map((plate) => [plate.id, plate]));
+  const items = new Map(
+    [...plates.flatMap((plate) => plate.items), ...adding].map((item) => [item.id, item]),
+  );
+  const beds = laid.map((bed) => ({
+    ...(known.get(bed.id) ?? newPlate(known.get(bed.like ?? ""))),
+    items: bed.items.flatMap((it) => laidOut(items.get(it.id), it)),
+  }));
+  return keep(plates, beds);
+}
+
+function newPlate(like: Bed | undefined): Bed {
+  if (!like) throw new Error("The layout engine made a plate like none of the set.");
+  return plateLike(like);
+}
+
+function laidOut(item: BedItem | undefined, { place, rotation }: LaidItem): BedItem[] {
+  if (!item) return [];
+  const placement =
+    place && create(PlacementSchema, { x: place.x, y: place.y, yawDegrees: place.yaw });
+  return [
+    {
+      ...item,
+      ...(placement && { placement }),
+      ...(rotation && { rotation: rotationFrom(rotation) }),
+    },
+  ];
+}

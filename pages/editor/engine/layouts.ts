@@ -1,0 +1,78 @@
+import type { Bed, BedItem, Rotation } from "../../../protocol";
+import { back, rotationFrom } from "./from-engine";
+import { meshOf } from "./meshes";
+import type { Laid } from "./records";
+import { run } from "./run";
+import { engineBed, engineItem } from "./to-engine";
+
+/** Plates as a layout leaves them. */
+export interface Layout {
+  plates: Bed[];
+  /** Says that a plate fewer would do; empty when there is nothing to say. */
+  note: string;
+  /** The room between parts, in mm, with which it would; 0 for none. */
+  closer: number;
+}
+
+const setOf = (plates: Bed[], pool = false) => ({
+  beds: plates.map((plate) => engineBed(plate, pool)),
+});
+
+const keysOf = (plates: Bed[], adding: BedItem[] = []) =>
+  [...plates.flatMap(({ items }) => items), ...adding].map(meshOf);
+
+const layout = ({ set, note = "", closer = 0 }: Laid, plates: Bed[], adding?: BedItem[]) => ({
+  plates: back(set.beds, plates, adding),
+  note,
+  closer,
+});
+
+/**
+ * Lays out the named parts of plate `bed` around its others, or all of it when none is named. With
+ * `every` all plates not yet queued are used, as few as hold their parts; with `byPart` each part
+ * with its copies gets plates of its own. With `pool` plates are used whatever their state.
+ */
+export async function arrange(
+  plates: Bed[],
+  bed: string,
+  ids: string[] = [],
+  byPart = false,
+  every = false,
+  pool = false,
+): Promise<Layout> {
+  const set = setOf(plates, pool);
+  const { laid } = await run({ op: "arrange", set, bed, ids, byPart, every }, keysOf(plates));
+  return layout(laid, plates);
+}
+
+/** Lays parts on the faces they print best on, and finds them room again. */
+export async function orient(plates: Bed[], bed: string, ids: string[] = []): Promise<Layout> {
+  const { laid } = await run({ op: "orient", set: setOf(plates), bed, ids }, keysOf(plates));
+  return layout(laid, plates);
+}
+
+/** Puts new parts where there is room. */
+export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise<Layout> {
+  const { laid } = await run(
+    { op: "put", set: setOf(plates), bed, items: items.map(engineItem) },
+    keysOf(plates, items),
+  );
+  return layout(laid, plates, items);
+}
+
+/** Has the engine read the plates' meshes ahead of the first layout. */
+export function warm(plates: Bed[]): void {
+  run({ op: "warm", set: setOf(plates) }, keysOf(plates)).catch(() => {});
+}
+
+/** By part: how it prints best, or none where it should stay as it is. */
+export async function bestFaces(items: BedItem[]): Promise<Map<string, Rotation | undefined>> {
+  const keys = [...new Set(items.map(meshOf))].filter(Boolean);
+  const { faces = {} } = await run({ op: "faces", keys }, keys);
+  return new Map(
+    items.map((item) => {
+      const face = faces[meshOf(item)];
+      return [item.id, face && rotationFrom(face)];
+    }),
+  );
+}

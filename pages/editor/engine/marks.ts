@@ -1,0 +1,56 @@
+import { create } from "@bufbuild/protobuf";
+import { type BedItem, type MarkPlace, type TextMark, TextMarkSchema } from "../../../protocol";
+import { type ItemMark, itemMark, placeOf } from "./from-engine";
+import { meshOf } from "./meshes";
+import { run } from "./run";
+import { engineItem } from "./to-engine";
+
+export type Point = { x: number; y: number; z: number };
+
+const vector = ({ x, y, z }: Point) => ({ X: x, Y: y, Z: z });
+
+/** By part: its marks where the engine places them. */
+export async function marksOf(items: BedItem[]): Promise<Map<string, ItemMark[]>> {
+  const { marks = {} } = await run(
+    { op: "marks", items: items.map(engineItem) },
+    items.map(meshOf),
+    "marks",
+  );
+  return new Map(items.map(({ id }) => [id, (marks[id] ?? []).map(itemMark)]));
+}
+
+/**
+ * The place nearest to a pressed point where its flat face has room for a mark: "" for the engraved
+ * id, else "version" or "codes". Point and normal are in the part's own frame.
+ */
+export async function markOnFace(
+  item: BedItem,
+  mark: string,
+  point: Point,
+  normal: Point,
+): Promise<MarkPlace> {
+  const { place } = await run(
+    {
+      op: "markOnFace",
+      items: [engineItem(item)],
+      mark,
+      point: vector(point),
+      normal: vector(normal),
+    },
+    [meshOf(item)],
+    "marks",
+  );
+  return placeOf(place);
+}
+
+/** The part's text marks, those without a place placed where they fit best. */
+export async function placeTexts(item: BedItem): Promise<TextMark[]> {
+  const { textMarks = [] } = await run(
+    { op: "placeTexts", items: [engineItem(item)] },
+    [meshOf(item)],
+    "marks",
+  );
+  return textMarks.map(({ id, text, place }) =>
+    create(TextMarkSchema, { id, text, place: place && placeOf(place) }),
+  );
+}
