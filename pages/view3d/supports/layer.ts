@@ -1,0 +1,240 @@
+import {
+  BufferAttribute,
+  BufferGeometry,
+  DoubleSide,
+  Group,
+  LineBasicMaterial,
+  LineSegments,
+  Mesh,
+  MeshBasicMaterial,
+  type Object3D,
+  Quaternion,
+} from "three";
+import type { ReviewGeometry } from "../../../protocol";
+import { estimateSupports } from "./estimate";
+import { supportLines } from "./review";
+import type { SupportRequest } from "./wants";
+
+export const SUPPORT = 0x1f8fff;
+
+/** With more estimates than this, the oldest that no part carries go. */
+const KEEP = 128;
+const ORDER = 3;
+
+/** An estimate, shared by all parts that lie alike and want the same. */
+interface Drawn {
+  body: BufferGeometry;
+  lines: BufferGeometry;
+  users: number;
+}
+
+interface Waiting {
+  host: Object3D;
+  wanted: SupportRequest;
+  key: string;
+}
+
+interface Placed extends Waiting {
+  group: Group;
+  drawn: Drawn;
+}
+
+/** The supports of a view: an estimate under each part, or the slicer's own of a sliced plate. */
+export class SupportLayer {
+  readonly #redraw: () => void;
+  readonly #placed = new Map<string, Placed>();
+  readonly #waiting = new Map<string, Waiting>();
+  readonly #drawn = new Map<string, Drawn>();
+  readonly #slices = new Map<Object3D, { key: string; lines: LineSegments }>();
+  #on = false;
+  #dragging = false;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  // Without a test of depth they show through the part that they hold.
+  readonly #body = new MeshBasicMaterial({
+    color: SUPPORT,
+    transparent: true,
+    opacity: 0.3,
+    side: DoubleSide,
+    depthTest: false,
+    depthWrite: false,
+  });
+  readonly #outline = line(0.85);
+  readonly #toolpath = line(0.35);
+
+  constructor(redraw: () => void) {
+    this.#redraw = redraw;
+  }
+
+  get shown(): boolean {
+    return this.#on;
+  }
+
+  show(on: boolean): void {
+    this.#on = on;
+    for (const { group } of this.#placed.values()) group.visible = on;
+    this.#showSlices();
+  }
+
+  /** The estimate that a part is to carry on its mesh, or none. It is made in a later turn of the page. */
+  part(id: string, host: Object3D, wanted: SupportRequest | undefined): void {
+    if (!wanted || !this.#on) {
+      this.gone(id);
+      return;
+    }
+    const key = keyOf(wanted);
+    const placed = this.#placed.get(id);
+    if (placed?.key === key && placed.host === host) {
+      this.#waiting.delete(id);
+      return;
+    }
+    // Under a brush the old estimate stays until there is a new one: it would flicker.
+    if (placed && !(placed.host === host && liesAlike(placed.wanted, wanted))) this.#take(id);
+    this.#waiting.set(id, { host, wanted, key });
+    this.#schedule();
+  }
+
+  /** The part has left the view. */
+  gone(id: string): void {
+    this.#waiting.delete(id);
+    this.#take(id);
+  }
+
+  /** The slicer's own supports on a plate, drawn once for each key; or none. */
+  slice(plate: Object3D, key: string, geometry: ReviewGeometry | undefined): void {
+    if (geometry && this.#slices.get(plate)?.key === key) return;
+    this.dropLines(plate);
+    const drawing = supportLines(geometry);
+    if (!drawing) return;
+    const lines = unpicked(new LineSegments(drawing, this.#toolpath));
+    plate.add(lines);
+    this.#slices.set(plate, { key, lines });
+    this.#showSlices();
+  }
+
+  /** Puts the slicer's supports away while a part is dragged from where it was sliced. */
+  hideSlices(hidden: boolean): void {
+    this.#dragging = hidden;
+    this.#showSlices();
+  }
+
+  dropLines(plate: Object3D): void {
+    const slice = this.#slices.get(plate);
+    if (!slice) return;
+    slice.lines.removeFromParent();
+    slice.lines.geometry.dispose();
+    this.#slices.delete(plate);
+    this.#redraw();
+  }
+
+  dispose(): void {
+    clearTimeout(this.#timer);
+    this.#waiting.clear();
+    for (const id of this.#placed.keys()) this.#take(id);
+    for (const plate of this.#slices.keys()) this.dropLines(plate);
+    for (const drawn of this.#drawn.values()) free(drawn);
+    this.#drawn.clear();
+    for (const material of [this.#body, this.#outline, this.#toolpath]) material.dispose();
+  }
+
+  #showSlices(): void {
+    for (const { lines } of this.#slices.values()) lines.visible = this.#on && !this.#dragging;
+    this.#redraw();
+  }
+
+  /** Takes a part's estimate off it; the drawing is kept for when it is wanted again. */
+  #take(id: string): void {
+    const placed = this.#placed.get(id);
+    if (!placed) return;
+    placed.group.removeFromParent();
+    placed.drawn.users--;
+    this.#placed.delete(id);
+    this.#redraw();
+  }
+
+  /** One estimate a turn, so that the page answers in between. */
+  #schedule(): void {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      const [next] = this.#waiting;
+      if (!next) return;
+      this.#waiting.delete(next[0]);
+      if (this.#waiting.size > 0) this.#schedule();
+      this.#hang(...next);
+    });
+  }
+
+  #hang(id: string, { host, wanted, key }: Waiting): void {
+    this.#take(id);
+    const drawn = this.#drawn.get(key) ?? this.#make(key, wanted);
+    drawn.users++;
+    this.#forget();
+    const group = new Group();
+    // The estimate stands upright, while the part's mesh is turned.
+    const { x, y, z, w } = wanted.turn;
+    group.quaternion.copy(new Quaternion(x, y, z, w).invert());
+    group.add(
+      unpicked(new Mesh(drawn.body, this.#body)),
+      unpicked(new LineSegments(drawn.lines, this.#outline)),
+    );
+    group.visible = this.#on;
+    host.add(group);
+    this.#placed.set(id, { host, wanted, key, group, drawn });
+    this.#redraw();
+  }
+
+  #make(key: string, wanted: SupportRequest): Drawn {
+    const { body, lines } = estimateSupports(wanted);
+    const drawn = { body: geometryOf(body), lines: geometryOf(lines), users: 0 };
+    this.#drawn.set(key, drawn);
+    return drawn;
+  }
+
+  #forget(): void {
+    for (const [key, drawn] of this.#drawn) {
+      if (this.#drawn.size <= KEEP) return;
+      if (drawn.users > 0) continue;
+      free(drawn);
+      this.#drawn.delete(key);
+    }
+  }
+}
+
+const line = (opacity: number) =>
+  new LineBasicMaterial({ color: SUPPORT, transparent: true, opacity, depthTest: false });
+
+const geometryOf = (points: Float32Array) =>
+  new BufferGeometry().setAttribute("position", new BufferAttribute(points, 3));
+
+function unpicked<T extends Object3D>(drawing: T): T {
+  drawing.renderOrder = ORDER;
+  drawing.raycast = () => {};
+  return drawing;
+}
+
+function free({ body, lines }: Drawn): void {
+  body.dispose();
+  lines.dispose();
+}
+
+function liesAlike(a: SupportRequest, b: SupportRequest): boolean {
+  return placeOf(a) === placeOf(b);
+}
+
+function placeOf({ part, turn: { x, y, z, w }, lowest }: SupportRequest): string {
+  const turn = [x, y, z, w].map((number) => number.toFixed(6));
+  return [part.geometry.uuid, ...turn, lowest.toFixed(4)].join("|");
+}
+
+function keyOf(request: SupportRequest): string {
+  const { style, threshold, automatic, faces, below, added, removed } = request.want;
+  const wants = [style, threshold, automatic, faces, below, hash(added), hash(removed)];
+  return `${placeOf(request)}|${wants.join("|")}`;
+}
+
+/** A list's length and a hash of it, so that a long one needs no long key. */
+function hash(triangles: readonly number[]): string {
+  let hash = 2166136261;
+  for (const triangle of triangles) hash = Math.imul(hash ^ triangle, 16777619);
+  return `${triangles.length}:${hash >>> 0}`;
+}
