@@ -1,9 +1,9 @@
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { keep, same } from "../pages/server/compare";
 import { ListBedsResponseSchema } from "../protocol";
+import { median } from "./median";
 
 const BEDS = 5000;
-const ROUNDS = 30;
 
 const beds = Array.from({ length: BEDS }, (_, i) => ({
   id: `bed${i}`,
@@ -28,22 +28,12 @@ function answer(title: string) {
   return fromBinary(ListBedsResponseSchema, toBinary(ListBedsResponseSchema, list)).beds;
 }
 
-/** The median time of one run, in ms. */
-function time(work: () => unknown): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    const started = performance.now();
-    work();
-    return performance.now() - started;
-  });
-  return times.sort((a, b) => a - b)[ROUNDS / 2] ?? 0;
-}
-
 /** Keeping what did not change of a long list, against only comparing it. */
 export default async function measure(): Promise<string[]> {
   const was = answer("was");
   const now = answer("now");
-  const comparing = time(() => same(was, now));
-  const keeping = time(() => keep(was, now));
+  const comparing = median(() => same(was, now));
+  const keeping = median(() => keep(was, now));
   const redrawn = keep(was, now).filter((bed, i) => bed !== was[i]).length;
   return [
     `keep over ${BEDS} beds with one change: ${(keeping / comparing).toFixed(2)} × a deep comparison (at most 2)`,
