@@ -1,5 +1,5 @@
 import { live } from "../server/live.svelte";
-import { partOf } from "../view3d/part-cache";
+import { partOf } from "../view3d/on-demand";
 
 /** The most meshes read ahead for one bed. */
 const MOST = 32;

@@ -2,6 +2,7 @@ import type { Component } from "svelte";
 import Loaded from "../kit/Loaded.svelte";
 import { OnDemand } from "../kit/on-demand.svelte";
 import Printers from "../printers/Printers.svelte";
+import { FileView, Plate3D } from "../view3d/on-demand";
 
 /** A page's component and what it is given. */
 export interface Page {
@@ -10,7 +11,7 @@ export interface Page {
 }
 
 /** The pages that are loaded before anybody has gone to them, once the window is idle. */
-export const pagesAhead: { load(): Promise<void> }[] = [];
+export const pagesAhead: { load(): Promise<void> }[] = [Plate3D, FileView];
 
 /** A page whose code is loaded when it is first gone to, or while the window is idle. */
 function later<Props extends object>(

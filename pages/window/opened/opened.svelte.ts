@@ -4,7 +4,7 @@ import type { UploadResult } from "../../../bridge/records";
 import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
 import { library } from "../../server/transport";
-import { partOf } from "../../view3d/part-cache";
+import { partOf } from "../../view3d/on-demand";
 import type { PartMesh } from "../../view3d/part-mesh";
 
 /** The tab that holds everything but opened files. */
