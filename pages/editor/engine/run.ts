@@ -1,4 +1,4 @@
-import { blobBytes } from "../../server/transport";
+import { takeBytes } from "../../view3d/part-cache";
 import { meshName } from "./meshes";
 import type { Action, Operation, Operations, Unanswered } from "./records";
 import { Runner, type SentMesh } from "./runner";
@@ -50,7 +50,7 @@ export async function run<Op extends Operation>(
 async function meshesFor(runner: Runner, keys: Iterable<string>): Promise<SentMesh[]> {
   const lacking = [...new Set(keys)].filter((key) => key && !runner.given.has(key));
   const meshes = await Promise.all(
-    lacking.map(async (key) => ({ key, bytes: await blobBytes(key), name: meshName(key) })),
+    lacking.map(async (key) => ({ key, bytes: await takeBytes(key), name: meshName(key) })),
   );
   for (const key of lacking) runner.given.add(key);
   return meshes;
