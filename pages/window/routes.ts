@@ -23,6 +23,7 @@ function later<Props extends object>(
 }
 
 const Queue = later(() => import("../queue/Queue.svelte"));
+const PrinterSetup = later(() => import("../setup/PrinterSetup.svelte"));
 const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
 export const BedPage = later(() => import("./LaterBed.svelte"));
@@ -55,9 +56,9 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   history: () => page(ToCome, { title: "History", holds: "The prints that have ended" }),
   job: (_, id) => page(ToCome, { title: "Print", holds: "This print and how it went", id }),
   uid: (_, id) => page(ToCome, { title: "Copy", holds: "This copy and its print", id }),
-  settings: (_, tab) =>
+  settings: (query, tab) =>
     tab === "printer-setup"
-      ? page(ToCome, { title: "Set up a printer", holds: "How to get a printer ready", id: tab })
+      ? page(PrinterSetup, { model: query.get("model") ?? "" })
       : page(ToCome, { title: "Settings", holds: "The settings of quarn and this computer" }),
   design: () => page(Gallery, {}),
 };
