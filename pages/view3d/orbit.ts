@@ -1,0 +1,165 @@
+import { MathUtils, type PerspectiveCamera, Quaternion, Vector3 } from "three";
+import { UP } from "./framing";
+import { type Place, place, sphereOf } from "./sphere";
+
+/** A point of the page, in px. */
+export interface PagePoint {
+  x: number;
+  y: number;
+}
+
+/** Looking straight down has no way up: so near to it the camera never comes, in radians. */
+const EDGE = 0.0001;
+/** A turn about a point other than the target stays this far from it. */
+const BAND = 100 * EDGE;
+const ZOOM = 0.95;
+/** How many times `ZOOM` 100 px of a wheel bring the camera nearer. */
+const ZOOM_SPEED = 1.4;
+const TURN_MS = 220;
+
+/** Moves a camera around, across and towards what it looks at. */
+export class Orbit {
+  readonly camera: PerspectiveCamera;
+  readonly el: HTMLElement;
+  readonly target = new Vector3();
+  minDistance = 0;
+  maxDistance = Number.POSITIVE_INFINITY;
+  minPolarAngle = 0;
+  maxPolarAngle = Math.PI;
+  readonly #moved: () => void;
+  #seen: { position: Vector3; target: Vector3 } | undefined;
+  #gliding = 0;
+
+  /** `moved` is told of every move of the camera or its target. */
+  constructor(camera: PerspectiveCamera, el: HTMLElement, moved: () => void) {
+    this.camera = camera;
+    this.el = el;
+    this.#moved = moved;
+  }
+
+  /** Turns as a drag of so many px does: one as long as the view is high goes once round. */
+  turn(dx: number, dy: number, pivot?: Vector3): void {
+    const radians = (2 * Math.PI) / (this.el.clientHeight || 1);
+    if (pivot) {
+      this.spin(-dx * radians, -dy * radians, pivot);
+      return;
+    }
+    const { r, phi, theta } = sphereOf(this.camera, this.target);
+    const to = { r, phi: this.#upright(phi - dy * radians), theta: theta - dx * radians };
+    place(this.camera, this.target, to);
+    this.update();
+  }
+
+  /** Turns camera and target together about a point, the camera staying upright. */
+  spin(across: number, down: number, pivot: Vector3): void {
+    const { camera, target } = this;
+    camera.up.copy(UP);
+    camera.lookAt(target);
+    const { phi } = sphereOf(camera, target);
+    // Beyond the vertical the camera would have to turn over.
+    const free = down < 0 ? phi + down >= BAND : phi + down <= Math.PI - BAND;
+    const right = new Vector3(1, 0, 0).applyQuaternion(camera.quaternion);
+    const turn = new Quaternion()
+      .setFromAxisAngle(UP, across)
+      .multiply(new Quaternion().setFromAxisAngle(right, free ? down : 0));
+    for (const point of [camera.position, target])
+      point.sub(pivot).applyQuaternion(turn).add(pivot);
+    this.update();
+  }
+
+  /** Moves the scene across the view, as if held at the target's distance. */
+  pan(dx: number, dy: number): void {
+    const { camera, target } = this;
+    const height = camera.view?.enabled ? camera.view.fullHeight : this.el.clientHeight || 1;
+    const high =
+      2 * camera.position.distanceTo(target) * Math.tan(MathUtils.degToRad(camera.fov) / 2);
+    const by = new Vector3(-dx, dy, 0).multiplyScalar(high / height);
+    by.applyQuaternion(camera.quaternion);
+    camera.position.add(by);
+    target.add(by);
+    this.update();
+  }
+
+  /** Zooms by a wheel's px towards a point of the page, or towards the middle. */
+  zoom(delta: number, at?: PagePoint): void {
+    const nearer = ZOOM ** ((ZOOM_SPEED * Math.abs(delta)) / 100);
+    this.dolly(delta < 0 ? nearer : 1 / nearer, at);
+  }
+
+  /** Takes the camera to `scale` times its distance; what is under the point stays there. */
+  dolly(scale: number, at?: PagePoint): void {
+    const { camera, target } = this;
+    const forward = target.clone().sub(camera.position);
+    const now = forward.length();
+    const next = MathUtils.clamp(now * scale, this.minDistance, this.maxDistance);
+    if (Math.abs(next - now) < 1e-9) return;
+    forward.normalize();
+    camera.position.addScaledVector(at ? this.ray(at) : forward, now - next);
+    target.copy(camera.position).addScaledVector(forward, next);
+    this.update();
+  }
+
+  /** From the camera through a point of the page. */
+  ray({ x, y }: PagePoint): Vector3 {
+    const { left, top, width, height } = this.el.getBoundingClientRect();
+    this.camera.updateMatrixWorld();
+    return new Vector3(
+      ((x - left) / (width || 1)) * 2 - 1,
+      1 - ((y - top) / (height || 1)) * 2,
+      0.5,
+    )
+      .unproject(this.camera)
+      .sub(this.camera.position)
+      .normalize();
+  }
+
+  /** Glides to where it looks at the same from another side. */
+  turnTo({ phi, theta }: Omit<Place, "r">): void {
+    this.stopGlide();
+    const from = sphereOf(this.camera, this.target);
+    const tilt = this.#upright(phi) - from.phi;
+    const way = theta - from.theta;
+    const around = Math.atan2(Math.sin(way), Math.cos(way));
+    const started = performance.now();
+    const step = () => {
+      const t = Math.min(1, (performance.now() - started) / TURN_MS);
+      const done = t < 0.5 ? 2 * t * t : 1 - (2 - 2 * t) ** 2 / 2;
+      const { r } = sphereOf(this.camera, this.target);
+      place(this.camera, this.target, {
+        r,
+        phi: from.phi + tilt * done,
+        theta: from.theta + around * done,
+      });
+      this.#gliding = t < 1 ? requestAnimationFrame(step) : 0;
+      this.update();
+    };
+    this.#gliding = requestAnimationFrame(step);
+  }
+
+  stopGlide(): void {
+    cancelAnimationFrame(this.#gliding);
+    this.#gliding = 0;
+  }
+
+  /** Keeps the camera within its distances and looking at the target; tells whether it moved. */
+  update(): boolean {
+    const { camera, target } = this;
+    const away = camera.position.clone().sub(target);
+    if (away.lengthSq() > 0) {
+      away.clampLength(this.minDistance, this.maxDistance);
+      camera.position.copy(target).add(away);
+    }
+    camera.lookAt(target);
+    const still = (a: Vector3, b: Vector3) => a.distanceToSquared(b) <= 1e-12;
+    const seen = this.#seen;
+    if (seen && still(seen.position, camera.position) && still(seen.target, target)) return false;
+    this.#seen = { position: camera.position.clone(), target: target.clone() };
+    this.#moved();
+    return true;
+  }
+
+  #upright(phi: number): number {
+    const least = Math.max(EDGE, this.minPolarAngle);
+    return MathUtils.clamp(phi, least, Math.min(Math.PI - EDGE, this.maxPolarAngle));
+  }
+}

@@ -1,0 +1,266 @@
+import {
+  type Box3,
+  Color,
+  type Intersection,
+  type Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  PerspectiveCamera,
+  type Plane,
+  type Ray,
+  Raycaster,
+  Scene,
+  type Vector3,
+} from "three";
+import { CameraFollow } from "./camera-follow";
+import { openContext } from "./context";
+import { followChoices } from "./follow-choices.svelte";
+import { UP } from "./framing";
+import { Lights } from "./lights";
+import { Navigation } from "./navigation";
+import { Overlays } from "./overlays";
+import { palette, ROOM } from "./palette";
+import { keepShown } from "./part-cache";
+import { pivotMark } from "./pivot-mark";
+import { type BedLook, Plate } from "./plate";
+import { ViewCube } from "./view-cube";
+import { attachViewKeys } from "./view-keys";
+import type { ViewPreset } from "./view-presets";
+
+const FOV = 35;
+/** How opaque plates are while the camera looks from below them. */
+const PLATE_THROUGH = 0.25;
+
+type PagePlace = Pick<MouseEvent, "clientX" | "clientY">;
+
+/**
+ * A 3D view that fills an element: camera, light, controls and plates. Its user puts objects into
+ * `scene`, tells by the four hooks what they are, and disposes them before the view.
+ */
+export class Viewer {
+  readonly host: HTMLElement;
+  readonly scene = new Scene();
+  readonly camera = new PerspectiveCamera(FOV, 1, 1, 10_000);
+  readonly canvas = document.createElement("canvas");
+  readonly controls: Navigation;
+
+  /** The part meshes now in the scene. */
+  parts: () => Mesh[] = () => [];
+  /** What the camera is put to. */
+  shows: () => Box3 | undefined = () => undefined;
+  /** A double click beside the parts. */
+  whole: () => void = () => this.frame();
+  /** After every draw. */
+  after: (() => void) | undefined;
+
+  readonly #context = openContext();
+  readonly #lights = new Lights();
+  readonly #plateMaterial = new MeshStandardMaterial({ roughness: 0.92, metalness: 0 });
+  readonly #plates = new Set<Plate>();
+  readonly #pivot = pivotMark();
+  readonly #raycaster = new Raycaster();
+  readonly #cube: ViewCube | undefined;
+  readonly #overlays: Overlays;
+  readonly #follow: CameraFollow;
+  readonly #sized = new ResizeObserver(() => this.#resize());
+  readonly #undo: (() => void)[];
+  #dark = true;
+  #planes: Plane[] = [];
+  #pending = 0;
+
+  /** Fails where the page can get no 3D context. */
+  constructor(host: HTMLElement, { cube = true } = {}) {
+    this.host = host;
+    const { camera, canvas, scene } = this;
+    canvas.style.cssText = "display: block; width: 100%; height: 100%;";
+    if (getComputedStyle(host).position === "static") host.style.position = "relative";
+    host.append(canvas);
+
+    camera.up.copy(UP);
+    scene.environmentIntensity = ROOM;
+    // The room's up is the scene's z.
+    scene.environmentRotation.set(Math.PI / 2, 0, 0);
+    this.#lights.add(scene);
+    scene.add(this.#pivot);
+
+    const controls = new Navigation(camera, canvas, () => this.draw());
+    controls.pointAt = (x, y) => this.pointAt(x, y);
+    controls.ahead = () => this.ahead();
+    controls.turning = (pivot) => this.markPivot(pivot);
+    this.controls = controls;
+    if (cube) this.#cube = new ViewCube(host, camera, controls);
+
+    this.#overlays = new Overlays(host, () => this.#follow.covered());
+    this.#follow = new CameraFollow({
+      camera,
+      controls,
+      shows: () => this.shows(),
+      measure: () => this.#overlays.measure(),
+      draw: () => this.draw(),
+    });
+    const letGo = () => this.#follow.letGo();
+    const listening = new AbortController();
+    const { signal } = listening;
+    canvas.addEventListener("dblclick", (event) => this.#dblclick(event), { signal });
+    // Before the other handlers of the press, which may change what is shown.
+    canvas.addEventListener("pointerdown", () => this.#follow.press(), { signal, capture: true });
+    window.addEventListener("pointerup", letGo, { signal });
+    window.addEventListener("pointercancel", letGo, { signal });
+
+    this.#undo = [
+      this.#context.use(() => this.draw()),
+      keepShown((geometry) => this.parts().some((mesh) => mesh.geometry === geometry)),
+      attachViewKeys(canvas, camera, controls),
+      followChoices(this),
+      () => listening.abort(),
+    ];
+    this.#sized.observe(host);
+  }
+
+  setControls(preset: ViewPreset): void {
+    this.controls.setPreset(preset);
+  }
+
+  setTheme(dark: boolean): void {
+    this.#dark = dark;
+    const { backdrop, plate } = palette(dark);
+    this.#plateMaterial.color = new Color(plate);
+    this.host.style.background = `linear-gradient(${backdrop.join()})`;
+    for (const one of this.#plates) one.theme(dark);
+    this.draw();
+  }
+
+  /** A build plate, for its user to put into the scene. */
+  plate(width: number, depth: number, look?: BedLook): Plate {
+    const plate = new Plate(
+      width,
+      depth,
+      this.#plateMaterial,
+      look,
+      this.#dark,
+      () => this.draw(),
+      () => this.#plates.delete(plate),
+    );
+    this.#plates.add(plate);
+    return plate;
+  }
+
+  /** What is shown has changed; `fresh` when it is something else, to which the camera goes. */
+  shown(fresh = false): void {
+    this.#follow.shown(fresh);
+  }
+
+  /** Puts the camera to all that is shown. */
+  frame(): void {
+    this.#follow.frame();
+  }
+
+  /** Moves the camera along with what is shown, so that the picture stays. */
+  carry(by: Vector3): void {
+    this.#follow.carry(by);
+  }
+
+  /** The line from the camera through the pointer; the next call gives the same object. */
+  ray({ clientX: x, clientY: y }: PagePlace): Ray {
+    this.#raycaster.set(this.camera.position, this.controls.ray({ x, y }));
+    return this.#raycaster.ray;
+  }
+
+  /** The nearest hit among these objects themselves. */
+  pick(event: PagePlace, among: Object3D[]): Intersection | undefined {
+    this.ray(event);
+    return this.#raycaster.intersectObjects(among, false)[0];
+  }
+
+  /** Where a part or plate lies under a point of the page. */
+  pointAt(clientX: number, clientY: number): Vector3 | undefined {
+    this.ray({ clientX, clientY });
+    return this.#firstDrawn();
+  }
+
+  /** Where a part or plate lies in the middle of the view. */
+  ahead(): Vector3 | undefined {
+    const { position } = this.camera;
+    this.#raycaster.set(position, this.controls.target.clone().sub(position).normalize());
+    return this.#firstDrawn();
+  }
+
+  #firstDrawn(): Vector3 | undefined {
+    const drawn = [...this.parts(), ...[...this.#plates].map(({ slab }) => slab)];
+    return this.#raycaster
+      .intersectObjects(drawn, false)
+      .find(({ object }) => isShown(object))
+      ?.point.clone();
+  }
+
+  markPivot(point: Vector3 | undefined): void {
+    this.#pivot.visible = point !== undefined;
+    if (point) this.#pivot.position.copy(point);
+    this.draw();
+  }
+
+  /** Cuts away all that lies beyond the planes. */
+  clip(planes: Plane[]): void {
+    this.#planes = planes;
+    this.draw();
+  }
+
+  /** Draws once with the next frame, however often it is asked. */
+  draw(): void {
+    this.#pending ||= requestAnimationFrame(() => this.#render());
+  }
+
+  #render(): void {
+    cancelAnimationFrame(this.#pending);
+    this.#pending = 0;
+    const { camera, canvas, scene } = this;
+    if (this.#follow.width === 0) return;
+    this.#seeUnder();
+    this.#cube?.turn();
+    this.#context.draw({ canvas, scene, camera, planes: this.#planes });
+    this.after?.();
+  }
+
+  #seeUnder(): void {
+    const under = this.camera.position.z < 0;
+    this.#lights.follow(this.camera, under);
+    const material = this.#plateMaterial;
+    if (material.transparent === under) return;
+    material.transparent = under;
+    material.opacity = under ? PLATE_THROUGH : 1;
+    material.depthWrite = !under;
+    material.needsUpdate = true;
+  }
+
+  #dblclick(event: MouseEvent): void {
+    if (!this.pick(event, this.parts())) this.whole();
+  }
+
+  #resize(): void {
+    const { clientWidth: width, clientHeight: height } = this.host;
+    if (width === 0 || height === 0) return;
+    const ratio = Math.min(devicePixelRatio, 2);
+    this.canvas.width = Math.round(width * ratio);
+    this.canvas.height = Math.round(height * ratio);
+    this.#follow.resized(width, height);
+    // At once: a canvas of a new size is empty.
+    this.#render();
+  }
+
+  dispose(): void {
+    cancelAnimationFrame(this.#pending);
+    this.#sized.disconnect();
+    this.#overlays.dispose();
+    for (const undo of this.#undo) undo();
+    this.#cube?.dispose();
+    this.controls.dispose();
+    this.#pivot.material.map?.dispose();
+    this.#pivot.material.dispose();
+    this.#plateMaterial.dispose();
+    this.canvas.remove();
+  }
+}
+
+function isShown(object: Object3D | null): boolean {
+  return !object || (object.visible && isShown(object.parent));
+}
