@@ -1,4 +1,5 @@
 import { type Bed, type Job, type JobLine, JobState } from "../../protocol";
+import { orWords } from "../data/formats";
 import type { Look } from "../data/looks";
 import { bedBadge } from "./bed-words";
 
@@ -31,12 +32,6 @@ const ENDINGS: Record<number, string> = { 1: "st", 2: "nd", 3: "rd" };
 export function ordinal(n: number): string {
   const teen = n % 100 >= 11 && n % 100 <= 13;
   return `${n}${(!teen && ENDINGS[n % 10]) || "th"}`;
-}
-
-/** As in "Alder, Birch or Cedar". */
-export function orWords(names: string[]): string {
-  if (names.length < 2) return names[0] ?? "";
-  return `${names.slice(0, -1).join(", ")} or ${names.at(-1)}`;
 }
 
 /** Where a ready print goes next, from its places in the printers' lines. */

@@ -122,6 +122,12 @@ export function sentence(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
+/** As in "Alder, Birch or Cedar". */
+export function orWords(names: string[]): string {
+  if (names.length < 2) return names[0] ?? "";
+  return `${names.slice(0, -1).join(", ")} or ${names.at(-1)}`;
+}
+
 /** A problem's title and details: a short reason is the title by itself. */
 export function pointOf(
   what: string,
