@@ -1,6 +1,6 @@
 import type { BufferGeometry } from "three";
 import { blobBytes } from "../server/transport";
-import type { PartMesh } from "./part-mesh";
+import { type PartMesh, read } from "./part-mesh";
 import { Recent } from "./recent";
 
 /** The most parts kept. */
@@ -32,22 +32,15 @@ const files = new Recent<Uint8Array<ArrayBuffer>>({
 export function partOf(sha256: string): Promise<PartMesh> {
   const known = parts.get(sha256);
   if (known) return known;
-  const file = files.put(sha256, blobBytes(sha256));
-  // The 3D library comes with the first mesh, not with the window.
-  const part = Promise.all([file, import("./part-mesh")]).then(([stl, { read }]) => read(stl));
-  return parts.put(sha256, part);
+  return parts.put(sha256, files.put(sha256, blobBytes(sha256)).then(read));
 }
 
 /** The mesh if it has been read. */
 export const partNow = (sha256: string): PartMesh | undefined => parts.now(sha256);
 
 /** A mesh file's bytes, handed over once: whoever takes them may send them away. */
-export async function takeBytes(sha256: string): Promise<Uint8Array<ArrayBuffer>> {
-  const file = files.take(sha256);
-  if (!file) return blobBytes(sha256);
-  await parts.get(sha256)?.catch(() => {});
-  return file;
-}
+export const takeBytes = (sha256: string): Promise<Uint8Array<ArrayBuffer>> =>
+  files.take(sha256) ?? blobBytes(sha256);
 
 /** Keeps what a view shows, until the function given back is called. */
 export function keepShown(shows: Shows): () => void {
