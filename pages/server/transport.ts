@@ -3,6 +3,8 @@ import { createConnectTransport } from "@connectrpc/connect-web";
 import { driveName } from "../../bridge/drive-name";
 import {
   BedService,
+  ClientService,
+  CloudAccountService,
   FolderService,
   HistoryService,
   LibraryService,
@@ -45,6 +47,8 @@ export const settings = createClient(SettingsService, transport);
 export const inbox = createClient(NotificationService, transport);
 export const pair = createClient(PairService, transport);
 export const tags = createClient(TagService, transport);
+export const clients = createClient(ClientService, transport);
+export const account = createClient(CloudAccountService, transport);
 
 /** The address of a stored file. */
 export function blobUrl(sha256: string): string {

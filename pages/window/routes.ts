@@ -24,6 +24,7 @@ function later<Props extends object>(
 
 const Queue = later(() => import("../queue/Queue.svelte"));
 const PrinterSetup = later(() => import("../setup/PrinterSetup.svelte"));
+const Settings = later(() => import("../settings/Settings.svelte"));
 const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
 export const BedPage = later(() => import("./LaterBed.svelte"));
@@ -59,7 +60,7 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   settings: (query, tab) =>
     tab === "printer-setup"
       ? page(PrinterSetup, { model: query.get("model") ?? "" })
-      : page(ToCome, { title: "Settings", holds: "The settings of quarn and this computer" }),
+      : page(Settings, {}),
   design: () => page(Gallery, {}),
 };
 

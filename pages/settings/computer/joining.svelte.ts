@@ -1,0 +1,60 @@
+import { joinCode, quarnAddress } from "../../../bridge/address";
+import type { FoundQuarn } from "../../../bridge/records";
+import { message } from "../../data/formats";
+
+/** The way to a quarn on another computer: which one, and the code that it made. */
+export class Joining {
+  /** Those that answered on this network the last time. */
+  found = $state.raw<FoundQuarn[]>([]);
+  searching = $state(false);
+  searched = $state(false);
+
+  /** The address of the one picked; empty when none. */
+  chosen = $state("");
+  /** The person types an address in place of picking one. */
+  byAddress = $state(false);
+  typed = $state("");
+  code = $state("");
+
+  busy = $state(false);
+  error = $state("");
+
+  target = $derived(this.byAddress ? quarnAddress(this.typed) : this.chosen);
+  ready = $derived(!this.busy && this.target !== "" && joinCode(this.code) !== "");
+
+  async search(): Promise<void> {
+    if (this.searching) return;
+    this.searching = true;
+    try {
+      this.found = await window.quarn.findQuarns();
+    } catch {
+      this.found = [];
+    }
+    this.searching = false;
+    this.searched = true;
+    if (!this.found.some(({ address }) => address === this.chosen)) this.chosen = "";
+  }
+
+  choose(address: string): void {
+    this.chosen = address;
+    this.error = "";
+  }
+
+  typing(on: boolean): void {
+    this.byAddress = on;
+    this.error = "";
+  }
+
+  /** Once it has joined, the shell has every page begin anew. */
+  async join(): Promise<void> {
+    if (!this.ready) return;
+    this.busy = true;
+    this.error = "";
+    try {
+      this.error = await window.quarn.joinQuarn(this.target, joinCode(this.code));
+    } catch (failure) {
+      this.error = message(failure) || "This computer could not change to that quarn.";
+    }
+    this.busy = false;
+  }
+}

@@ -1,0 +1,47 @@
+import type { GetSettingsResponse, MaterialDefault } from "../../protocol";
+import { computer } from "../data/computer.svelte";
+import { type Reader, read } from "../server/read.svelte";
+import { settings } from "../server/transport";
+
+const EVERY_MS = 15_000;
+
+/**
+ * Changes one part of the settings: what `to` makes of it shows at once, `send` tells the server,
+ * and a refusal takes it back and is passed on.
+ */
+export type Change<Part> = (
+  to: (part: Part) => Part,
+  send: () => Promise<unknown>,
+) => Promise<void>;
+
+/** The parts that may be missing from the server's answer. */
+type Optional = "vision" | "onshape" | "registry";
+export type PartOf<Name extends Optional> = NonNullable<GetSettingsResponse[Name]>;
+
+/** Follows the settings that the quarn keeps, for as long as the component that calls this is there. */
+export function readSettings(): Reader<GetSettingsResponse> {
+  return read(
+    () =>
+      computer().configured ? { key: "settings", load: () => settings.getSettings({}) } : undefined,
+    { every: EVERY_MS, streamed: false },
+  );
+}
+
+/** How a block changes the part of the settings that it shows. */
+export function changing<Name extends Optional>(
+  shown: Pick<Reader<GetSettingsResponse>, "change">,
+  name: Name,
+): Change<PartOf<Name>> {
+  return (to, send) =>
+    shown.change((all) => {
+      const part = all[name] as PartOf<Name> | undefined;
+      return part ? { ...all, [name]: to(part) } : all;
+    }, send);
+}
+
+export function changingDefaults(
+  shown: Pick<Reader<GetSettingsResponse>, "change">,
+): Change<MaterialDefault[]> {
+  return (to, send) =>
+    shown.change((all) => ({ ...all, materialDefaults: to(all.materialDefaults) }), send);
+}

@@ -1,0 +1,17 @@
+import type { UpdateState } from "../../bridge/records";
+import type { Look } from "../data/looks";
+
+export function updateStanding({ ready, checking, checkedAt }: UpdateState): Look {
+  if (ready) return { label: "Update ready", tone: "blue" };
+  if (checking) return { label: "Checking", tone: "blue" };
+  if (checkedAt) return { label: "Up to date", tone: "green" };
+  return { label: "Not checked yet", tone: "gray" };
+}
+
+/** What comes of the newest version that was asked for at `askedAt`. */
+export function whatComes({ ready, checking, checkedAt }: UpdateState, askedAt: number): string {
+  if (ready) return `Restarting into ${ready} once nothing is being sent to a printer`;
+  if (checking || checkedAt < askedAt)
+    return "Getting the newest quarn; it restarts into it when downloaded";
+  return "This is the newest quarn";
+}
