@@ -1,12 +1,12 @@
 import type { Job } from "../../protocol";
-import { message } from "../data/formats";
+import { Command } from "../kit/command.svelte";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
 import { moveJob } from "./move-job";
 
 /** What a person does to the queue, and why the last of it failed. */
 export class QueueActions {
-  error = $state("");
+  readonly last = new Command();
   /** Prints being moved up to Ready. */
   arriving = $state.raw<string[]>([]);
 
@@ -30,25 +30,14 @@ export class QueueActions {
 
   /** Settles once the page shows what came of it. */
   async #act(send: () => Promise<unknown>): Promise<void> {
-    this.error = "";
-    try {
-      await send();
-    } catch (failure) {
-      this.error = message(failure);
-      return;
-    }
+    if (!(await this.last.run(send))) return;
     await Promise.all([live.refreshQueue(), live.refreshBeds()]);
   }
 
   /** Moves a print before another one, or with an empty `before` to the end of its part. */
   async move(id: string, before: string, later: boolean): Promise<void> {
-    this.error = "";
     if (!later) this.arriving = [...this.arriving, id];
-    try {
-      await moveJob(id, before, later);
-    } catch (refusal) {
-      this.error = message(refusal);
-    }
+    await this.last.run(() => moveJob(id, before, later));
     if (!later) this.arriving = this.arriving.toSpliced(this.arriving.indexOf(id), 1);
   }
 }
