@@ -1,5 +1,6 @@
 import type { MessageName, RequestName } from "./channels";
 import type { EventName, EventProperties } from "./events";
+import type { Navigation } from "./navigation";
 import type {
   AnalyticsChoice,
   Bytes,
@@ -36,8 +37,7 @@ export interface Bridge {
   signOutOfAccount(): Promise<void>;
 
   // Windows
-  /** A route that begins with "/", or a command that begins with ":". */
-  openWindow(route?: string): void;
+  openWindow(to?: Navigation): void;
   closeWindow(): void;
   hidePanel(): void;
   fitPanel(height: number): void;
@@ -45,7 +45,7 @@ export interface Bridge {
    * Routes and commands. On Windows and Linux the side buttons of a mouse come this way too, as
    * ":back" and ":forward"; only on macOS the page has to listen for them itself.
    */
-  onNavigate: Subscription<[text: string]>;
+  onNavigate: Subscription<[to: Navigation]>;
   onShown: Subscription;
   quit(): void;
   notify(title: string, body: string): void;
@@ -116,7 +116,7 @@ export interface Bridge {
 
 /** What each push message carries. */
 export interface Pushes {
-  navigate: [text: string];
+  navigate: [to: Navigation];
   shown: [];
   opened: [];
   onshapeLoginChanged: [login: OnshapeLogin];

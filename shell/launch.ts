@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import { isOpenable } from "../bridge/file-names";
+import type { Navigation } from "../bridge/navigation";
 import { ONSHAPE } from "./services";
 
 /** Passed by the system when it starts the application at login. */
@@ -41,7 +42,7 @@ const DOCUMENT = new RegExp(`^/documents/${ID}(/[wvm]/${ID}(/e/${ID})?)?$`);
 const SEGMENTS = /^(\/[A-Za-z0-9_-]{1,64}){0,2}$/;
 
 /** The page a quarn:// link leads to; none when it is no link of ours. */
-export function routeOf(link: string): string | undefined {
+export function routeOf(link: string): Navigation | undefined {
   if (!URL.canParse(link)) return undefined;
   const { protocol, host, pathname, search } = new URL(link);
   if (protocol !== "quarn:" || !HOSTS.includes(host)) return undefined;
@@ -68,18 +69,18 @@ export interface Start {
   /** There after a restart for an update: whether the window was open before it. */
   afterUpdate?: { open: boolean };
   /** The window was asked for while starting; empty when at no particular route. */
-  wanted?: string;
+  wanted?: Navigation | "";
   atLogin: boolean;
   platform: NodeJS.Platform;
 }
 
 export interface Opening {
-  route: string;
+  route: Navigation;
   minimized?: boolean;
 }
 
 /** Where the main window opens at start, if it does. `home` is its route when none was asked for. */
-export function openingAt(home: string, start: Start): Opening | undefined {
+export function openingAt(home: Navigation, start: Start): Opening | undefined {
   if (start.files.length > 0) return { route: home };
   const linked = routeOf(start.link);
   if (linked) return { route: linked };

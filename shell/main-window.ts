@@ -1,3 +1,4 @@
+import type { Navigation } from "../bridge/navigation";
 import { track } from "./analytics";
 import { makePage, pageWindow, plainBackground, tell } from "./pages";
 import { hidePanel } from "./panel";
@@ -14,13 +15,13 @@ export const windowClosedFor = () =>
   pageWindow("window")?.isVisible() ? 0 : clock.now() - closedAt;
 
 /** Shows the main window, at a route or with a command when there is one. */
-export async function showWindow(route?: string, minimized = false) {
+export async function showWindow(to?: Navigation, minimized = false) {
   hidePanel();
   if (!pageWindow("window")?.isVisible()) track("window_opened");
   const window = pageWindow("window") ?? makeWindow();
   await loaded;
   if (window.isDestroyed()) return;
-  if (route) tell("window", "navigate", route);
+  if (to) tell("window", "navigate", to);
   if (minimized) {
     window.showInactive();
     window.minimize();

@@ -1,4 +1,5 @@
 import { Menu, type MenuItemConstructorOptions } from "electron";
+import type { Navigation, PageCommand } from "../bridge/navigation";
 import { openWindow } from "./opening";
 import { tell } from "./pages";
 import { surroundings } from "./surroundings";
@@ -8,14 +9,14 @@ type Item = MenuItemConstructorOptions;
 const separator: Item = { type: "separator" };
 
 /** Gives the main window's page a command; without that window nothing happens. */
-const send = (label: string, accelerator: string, command: string): Item => ({
+const send = (label: string, accelerator: string, command: PageCommand): Item => ({
   label,
   accelerator,
   click: () => tell("window", "navigate", command),
 });
 
 /** Shows the main window at a route. */
-const openAt = (label: string, accelerator: string | undefined, route: string): Item => ({
+const openAt = (label: string, accelerator: string | undefined, route: Navigation): Item => ({
   label,
   accelerator,
   click: () => openWindow(route),

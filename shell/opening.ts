@@ -1,4 +1,5 @@
 import { app } from "electron";
+import type { Navigation } from "../bridge/navigation";
 import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf } from "./launch";
 import { reloadWindow, showWindow } from "./main-window";
 import { isLeaving, tell } from "./pages";
@@ -9,14 +10,14 @@ import type { UpdateMarker } from "./update-moment";
 
 let started = false;
 let link = linkIn(process.argv.slice(1));
-let wanted: string | undefined;
+let wanted: Navigation | "" | undefined;
 /** Files that the main window's page has not taken yet. */
 let opened = filesIn(process.argv.slice(1), process.cwd());
 
 /** What the page was given since the start, while it may still have to start anew. */
-let given: { route?: string; files: string[] } | undefined = { files: [] };
+let given: { route?: Navigation; files: string[] } | undefined = { files: [] };
 
-export function openWindow(route?: string) {
+export function openWindow(route?: Navigation) {
   if (isLeaving()) return;
   if (started) show(route);
   else wanted = route ?? wanted ?? "";
@@ -50,7 +51,7 @@ export const startedAtLogin = () =>
   (surroundings.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
 
 /** Ends the start: opens the main window if it should open. `home` is its route if none was asked. */
-export function showAtStart(home: string, afterUpdate?: UpdateMarker) {
+export function showAtStart(home: Navigation, afterUpdate?: UpdateMarker) {
   started = true;
   const opening = openingAt(home, {
     files: opened,
@@ -63,7 +64,7 @@ export function showAtStart(home: string, afterUpdate?: UpdateMarker) {
   if (opening) show(opening.route, opening.minimized);
 }
 
-function show(route?: string, minimized?: boolean) {
+function show(route?: Navigation, minimized?: boolean) {
   if (given && route) given.route = route;
   void showWindow(route, minimized);
 }

@@ -1,6 +1,7 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
 import type { Bridge, Pushes } from "../bridge/bridge";
 import { messages, type PushName, pushes, requests } from "../bridge/channels";
+import type { Navigation } from "../bridge/navigation";
 
 type Listener<Name extends PushName> = (...args: Pushes[Name]) => void;
 
@@ -19,13 +20,13 @@ function follow<Name extends PushName>(name: Name) {
  */
 function followNavigation() {
   const listeners = new Set<{ hear: Listener<"navigate"> }>();
-  const waiting: string[] = [];
+  const waiting: Navigation[] = [];
   const handOver = () => {
     if (listeners.size === 0) return;
-    for (const text of waiting.splice(0)) for (const { hear } of listeners) hear(text);
+    for (const to of waiting.splice(0)) for (const { hear } of listeners) hear(to);
   };
-  ipcRenderer.on(pushes.navigate, (_event, text: string) => {
-    waiting.push(text);
+  ipcRenderer.on(pushes.navigate, (_event, to: Navigation) => {
+    waiting.push(to);
     setTimeout(handOver);
   });
   return (hear: Listener<"navigate">) => {

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, chromium, type Page } from "playwright-core";
+import type { Navigation } from "../bridge/navigation";
 import { endWithUs } from "../standins/desktop/keeper";
 
 // Tests that are stopped halfway leave no application behind.
@@ -41,7 +42,7 @@ export interface Application {
   /** Steers the simulated server program. */
   simulation<T = unknown>(action: Record<string, unknown>): Promise<T>;
   /** Sends the main window to a route, as a link does, and waits until it has gone there. */
-  go(route: string): Promise<void>;
+  go(route: Navigation): Promise<void>;
   /** Has the server refuse the next call of a method, `held` until it is released. */
   refuse(method: string, message: string, held?: "held"): Promise<void>;
   /** Has the server answer the next call of a method only once it is released. */

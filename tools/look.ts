@@ -1,4 +1,5 @@
 import { parseArgs } from "node:util";
+import type { Navigation } from "../bridge/navigation";
 import { openApplication } from "../tests/application";
 import { browser } from "./browser";
 import { build } from "./targets";
@@ -33,7 +34,7 @@ try {
     await application.desktop({ do: "tray", event: "click" });
   } else {
     await page.setViewportSize({ width, height });
-    await page.evaluate((to) => window.quarn.openWindow(to), route);
+    await page.evaluate((to) => window.quarn.openWindow(to), route as Navigation);
   }
   await page.waitForTimeout(Number(values.wait));
   await page.screenshot({ path: file });

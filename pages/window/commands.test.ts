@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test, vi } from "vitest";
+import type { Navigation } from "../../bridge/navigation";
 import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import { onboarding } from "../setup/onboarding.svelte";
@@ -21,7 +22,7 @@ beforeEach(() => {
 });
 
 test("nothing changes behind a file that is in front", () => {
-  const shows: [string | (() => void), () => unknown][] = [
+  const shows: [Navigation | (() => void), () => unknown][] = [
     ["/queue", () => router.path === "/queue"],
     ["/notifications", () => notifications.shown && router.path === "/queue"],
     [":onboarding", () => onboarding.open],
@@ -40,7 +41,6 @@ test("nothing changes behind a file that is in front", () => {
   opened.open(["/a.stl"]);
   obey(":forward");
   expect(router.path).toBe("/printers");
-  obey(":something");
   expect(opened.shown).not.toBe(HOME);
 });
 

@@ -1,3 +1,4 @@
+import type { Navigation, PageCommand } from "../../bridge/navigation";
 import { router } from "../data/router.svelte";
 import { editRedo, editUndo } from "../data/undo";
 import { startOnboarding } from "../setup/onboarding.svelte";
@@ -30,7 +31,8 @@ function closeTab(): void {
   else window.quarn.closeWindow();
 }
 
-const COMMANDS: Record<string, () => void> = {
+/** All but ":reload", which every page obeys. */
+const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () => void> = {
   ":back": back,
   ":forward": forward,
   ":undo": editUndo,
@@ -47,11 +49,10 @@ const COMMANDS: Record<string, () => void> = {
 };
 
 /** Does what the shell asks of the window: a command or a route. */
-export function obey(text: string): void {
-  const command = COMMANDS[text];
-  if (command) command();
-  else if (text.startsWith("/")) {
+export function obey(to: Navigation): void {
+  if (to in COMMANDS) COMMANDS[to as keyof typeof COMMANDS]();
+  else if (to.startsWith("/")) {
     opened.show(HOME);
-    router.go(text);
+    router.go(to);
   }
 }

@@ -1,0 +1,6 @@
+/** What a page is asked to do beside going to a route. */
+export type PageCommand =
+  ":back" | ":forward" | ":undo" | ":redo" | ":close-tab" | ":onboarding" | ":reload";
+
+/** A route of the window, or a command. */
+export type Navigation = PageCommand | `/${string}`;
