@@ -101,22 +101,54 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   expect(await card("Willow").count()).toBe(0);
 });
 
-test("a link opens the sheet that adds a printer, once", async () => {
+test("a printer is added by its address, and one that is heard by its access code", async () => {
   await app.go("/queue");
   await app.go("/printers?add=1");
   const type = (name: string, text: string) =>
     app.window.getByRole("textbox", { name, exact: true }).fill(text);
+  await button("Can’t see it? Enter its address").click();
   await type("Address", "192.168.1.46");
-  await type("Serial number", "0300ca510400273");
+  await type("Serial number", " 0300ca510400273");
   await type("Access code", "00000000");
   await button("Add printer").click();
   await says(/refused the access code/);
-  await type("Access code", "12345678");
+  await type("Access code", "90617294");
   await app.window.keyboard.press("Enter");
+  const added = app.window.getByRole("dialog", { name: "Printer added" });
+  await added.getByText("Hazel").waitFor();
+  await button("Done").click();
   await card("Hazel").waitFor();
-  await app.window.getByRole("dialog").waitFor({ state: "detached" });
+
+  // One that is added after its sheet was closed changes nothing in the next sheet.
+  await button("Add a printer").click();
+  await app.window.getByRole("option", { name: /^Juniper/ }).click();
+  await app.hold("PrinterService.AddPrinter");
+  await type("Access code", "90617294");
+  await button("Add printer").click();
+  await button("Close").click();
+  await button("Add a printer").click();
+  await app.release();
+  await card("Juniper").waitFor();
+  await app.window.getByRole("dialog", { name: "Add a printer" }).waitFor();
+  await button("Cancel").click();
+
   await app.desktop({ do: "menu", item: "View/Back" });
   await app.window.getByRole("heading", { level: 1, name: "Queue" }).waitFor();
+});
+
+test("a printer that turns away its access code takes the new one", async () => {
+  const id = await idOf("Birch");
+  await app.simulation({ printer: id, set: { accessCode: "New4code" } });
+  await app.go("/printers");
+  await card("Birch")
+    .getByRole("button", { name: /turns away/ })
+    .click();
+  await button("Type the new code").click();
+  await app.window.keyboard.type("New4code\n");
+  await app.window.getByRole("dialog").waitFor({ state: "detached" });
+  await card("Birch")
+    .getByRole("button", { name: /turns away/ })
+    .waitFor({ state: "detached" });
 });
 
 test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {

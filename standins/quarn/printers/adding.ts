@@ -15,6 +15,9 @@ import { type Machine, takesCommands } from "./machines";
 import { plateMark } from "./prints";
 import { EXTERNAL, trayWith } from "./trays";
 
+/** How long somebody is at the screen of a new printer. */
+const SET_UP_MS = 40_000;
+
 /** Addresses on the internet, where no printer is looked for. */
 const isFar = (host: string) =>
   /^\d+(\.\d+){3}$/.test(host) &&
@@ -84,8 +87,9 @@ export async function add(
   if (!/^[0-9A-Za-z]{8}$/.test(code)) throw invalid("An access code is eight letters or digits");
   await quarn.clock.takes(1000 + Math.random() * 2000);
   return quarn.change(() => {
-    const machine = { ...reached(quarn, serial, host, code), knownCode: code };
-    quarn.machines.put(machine);
+    const { unpacked, ...there } = reached(quarn, serial, host, code);
+    const setUpAt = unpacked ? quarn.clock.now() + SET_UP_MS : there.setUpAt;
+    const machine = quarn.machines.put({ ...there, setUpAt, knownCode: code });
     const known = quarn.printers.get(serial);
     if (known) {
       note(quarn, { printerId: serial, kind: "control", text: "took its new access code" });

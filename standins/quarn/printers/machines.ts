@@ -14,6 +14,10 @@ export interface Machine {
   on: boolean;
   lanOnly: boolean;
   developerMode: boolean;
+  /** It is new: once it is added, somebody goes to its screen and turns on both of these. */
+  unpacked?: boolean;
+  /** When that is done, in milliseconds since 1970. */
+  setUpAt?: number | undefined;
   camera: boolean;
   /** What its trays hold until somebody says otherwise. */
   reels: readonly Reel[];

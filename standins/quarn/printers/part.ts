@@ -56,6 +56,8 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   const own = { heard, lanOnly, developerMode, accessCode, camera, on: shown.online };
   const told = Object.entries(own).filter(([, value]) => value !== undefined);
   const next: Machine = { ...machine, ...Object.fromEntries(told) };
+  // Nobody else is at its screen then.
+  if (lanOnly !== undefined || developerMode !== undefined) next.setUpAt = undefined;
   quarn.machines.put(next);
   let printer = quarn.printers.get(id);
   if (!printer) return;
@@ -76,6 +78,9 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
     checkControl(quarn, id);
 }
 
+/** The part of quarn that hears printers on the network runs. */
+const listens = (quarn: Quarn) => quarn.note("listens", true);
+
 function confirmTrays(quarn: Quarn): void {
   const confirmedAt = BigInt(quarn.clock.now());
   for (const printer of quarn.printers.list()) {
@@ -91,7 +96,7 @@ export const printers: Part = {
       listPrinters: () => ({ printers: quarn.printers.list() }),
 
       findPrinters: () => ({
-        listening: true,
+        listening: listens(quarn).value,
         printers: quarn.machines
           .list()
           .filter(({ on, heard }) => on && heard)
@@ -268,7 +273,12 @@ export const printers: Part = {
 
   start(quarn) {
     quarn.every(TICK_MS, () => {
-      for (const machine of quarn.machines.list()) follow(quarn, machine);
+      const now = quarn.clock.now();
+      for (const machine of quarn.machines.list()) {
+        if (machine.setUpAt && machine.setUpAt < now)
+          quarn.change(() => setPrinter(quarn, machine.id, { lanOnly: true, developerMode: true }));
+        else follow(quarn, machine);
+      }
     });
     confirmTrays(quarn);
     quarn.every(TRAYS_MS, () => confirmTrays(quarn));
@@ -285,6 +295,10 @@ export const printers: Part = {
     speed: (speed: number) => {
       if (!(speed > 0)) throw invalid("A speed is more than 0");
       setSpeed(quarn, speed);
+      return undefined;
+    },
+    listens: (on: boolean) => {
+      listens(quarn).value = on;
       return undefined;
     },
     printer: (id: string, { set = {} }: { set?: Record<string, unknown> }) => {

@@ -14,8 +14,10 @@ import { END_GCODE, KEEP_OUT, loadPlates, putKind, setChanger } from "./changers
 import type { Machine, Reel } from "./machines";
 import { EXTERNAL } from "./trays";
 
-/** What every simulated printer shows on its screen as its access code. */
-export const ACCESS_CODE = "12345678";
+/** What an A1 or a P1 shows on its screen as its access code, as it stands in the drawings of that screen. */
+export const ACCESS_CODE = "90617294";
+/** The same on the screen of an X1 or an H2D. */
+const LARGE_SCREEN_CODE = "q7w3e9r5";
 
 const REELS: Record<string, readonly Reel[]> = {
   Alder: [
@@ -51,7 +53,7 @@ const machine = (id: string, name: string, model: string, last: number): Machine
   name,
   model,
   host: `192.168.1.${last}`,
-  accessCode: ACCESS_CODE,
+  accessCode: /^(X1|H2)/.test(model) ? LARGE_SCREEN_CODE : ACCESS_CODE,
   knownCode: "",
   heard: true,
   on: true,
@@ -70,10 +72,15 @@ export const SHOP: readonly Machine[] = [
   machine("03919D472200951", "Rowan", "A1", 45),
 ];
 
-/** Others on the network, not added yet. One still has to be set up for quarn. */
+/** Others on the network, not added yet. One has just been unpacked. */
 const OTHERS: readonly Machine[] = [
   machine("0300CA510400273", "Hazel", "A1 mini", 46),
-  { ...machine("01P00A431500882", "Juniper", "P1S", 47), lanOnly: false, developerMode: false },
+  {
+    ...machine("01P00A431500882", "Juniper", "P1S", 47),
+    lanOnly: false,
+    developerMode: false,
+    unpacked: true,
+  },
 ];
 
 /** Seven more make a farm. */
