@@ -96,3 +96,11 @@ export function onshapeParts(refs: ChosenPart[]): AskedPart[] {
     name,
   }));
 }
+
+/** Parts of the library, each as it is there now. */
+export function entryParts(entries: { id: string; name: string }[], copies = 1): AskedPart[] {
+  return entries.map(({ id, name }) => ({
+    part: create(NewPartSchema, { source: { case: "entryId", value: id }, copies }),
+    name,
+  }));
+}

@@ -34,6 +34,10 @@ test("what did not change stays the very object it was", () => {
   expect(kept[2]?.items).toBe(was[1]?.items);
   expect(kept[3]).toBe(was[2]);
   expect(keep(was, kept)[2]).toBe(kept[2]);
+  // Nor do its things change with a record that gets a field it did not have.
+  const sliced = { ...bed("a"), summary: {} };
+  expect(keep<object>(was[0], sliced)).toEqual(sliced);
+  expect(keep(was, [sliced])[0]?.items).toBe(was[0]?.items);
 });
 
 test("a kept value equals the new one whatever its shape", () => {

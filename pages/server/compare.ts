@@ -64,13 +64,13 @@ function keptList(was: unknown[], now: unknown[]): unknown[] {
 
 function keptRecord(was: Fields, now: Fields): Fields {
   const keys = Object.keys(now);
-  if (keys.length !== Object.keys(was).length) return now;
-  if (!keys.every((key) => Object.hasOwn(was, key))) return now;
-  // Made only once a field turns out to differ.
-  let record: Fields | undefined;
+  const isAlike =
+    keys.length === Object.keys(was).length && keys.every((key) => Object.hasOwn(was, key));
+  // While the fields are the same ones, made only once one turns out to differ.
+  let record: Fields | undefined = isAlike ? undefined : { ...now };
   let asIs = true;
   for (const key of keys) {
-    const result = kept(was[key], now[key]);
+    const result = Object.hasOwn(was, key) ? kept(was[key], now[key]) : now[key];
     asIs &&= Object.is(result, now[key]);
     if (!record && Object.is(result, was[key])) continue;
     record ??= { ...was };

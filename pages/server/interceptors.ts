@@ -100,12 +100,13 @@ function isStillWorking(failure: unknown): boolean {
   return failure instanceof ConnectError && failure.findDetails(StillWorkingSchema).length > 0;
 }
 
+/** An error that is not the server's word: what was asked may have been done or not. */
+export function madeOnTheWay(failure: unknown): failure is ConnectError {
+  return failure instanceof ConnectError && failure.metadata.has(FRAYED);
+}
+
 function isMendable(failure: unknown): boolean {
-  return (
-    failure instanceof ConnectError &&
-    failure.metadata.has(FRAYED) &&
-    failure.metadata.has(MENDABLE)
-  );
+  return madeOnTheWay(failure) && failure.metadata.has(MENDABLE);
 }
 
 function pause(ms: number, signal: AbortSignal): Promise<void> {

@@ -145,7 +145,7 @@ export function slotFor<T>(key: string): Slot<T> {
 }
 
 /** Makes something that outlives the component which first asks for it. */
-function detached<T>(make: () => T): T {
+export function detached<T>(make: () => T): T {
   let made: T | undefined;
   untrack(() =>
     $effect.root(() => {

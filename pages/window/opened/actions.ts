@@ -1,7 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { NewPartSchema } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
-import { editorFor } from "../../editor/editors";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Look } from "./opened.svelte";
@@ -25,7 +24,10 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
   );
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
-  await editorFor(bedId).add(parts, name);
+  const { editorFor } = await import("../../editor/editors");
+  const editor = editorFor(bedId);
+  await editor.add(parts, name);
+  await editor.allSaved();
   await live.refreshBeds();
   return `/bed/${bedId}`;
 }

@@ -88,9 +88,11 @@ test("a save is kept whole or not at all, and only on the version it was made fr
   expect(refused?.message).toContain("changed since");
   expect(quarn.beds.get(one.id)).toEqual(one);
 
-  // What was deleted comes back under any version, in its old place.
+  // What was deleted comes back, in its old place, but not by an edit of what is gone.
   const kept = quarn.beds.get(other.id) as Bed;
   await save("deleted a plate", [other.groupId, kept.version, []]);
+  const late = await refusalOf(save("", [other.groupId, kept.version, [kept]]));
+  expect(late?.message).toContain("changed since");
   expect((await refusalOf(beds.getBed({ id: other.id })))?.message).toMatch(/not found/);
   const { beds: back } = await save("", [other.groupId, 0, [kept]]);
   expect(back[0]).toMatchObject({ title: "Elsewhere", createdAt: other.createdAt });

@@ -172,8 +172,10 @@ class Sets {
 
   #checkVersion(groupId: string, version: number): void {
     const beds = this.bedsOf(groupId);
-    if (beds.length === 0 || this.versionOf(groupId) === version) return;
-    const name = this.#quarn.folders.get(groupId)?.name ?? beds[0]?.title;
+    // Whoever emptied a set may fill it again; for others what they had is gone.
+    const isNew = beds.length === 0 && version === 0;
+    if (isNew || this.versionOf(groupId) === version) return;
+    const name = this.#quarn.folders.get(groupId)?.name ?? beds[0]?.title ?? "The bed";
     throw refusal(`${name} has changed since it was read`, Code.Aborted);
   }
 

@@ -1,0 +1,112 @@
+import { create } from "@bufbuild/protobuf";
+import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
+import {
+  type Bed,
+  type BedItem,
+  BedItemSchema,
+  BedSchema,
+  BedService,
+  FolderService,
+  type SaveSetsRequest,
+} from "../../protocol";
+
+/** A part by its name and how far to the right it lies, as "a5"; without a number it has no place. */
+export function part(text: string): BedItem {
+  const x = text.slice(1);
+  return create(BedItemSchema, {
+    id: text.charAt(0),
+    ...(x && { placement: { x: Number(x) } }),
+  });
+}
+
+/** Plates written down as "A:a5 b0 B:c", all of one set unless they say otherwise. */
+export function plates(text: string, more: Partial<Bed> = {}): Bed[] {
+  const list: Bed[] = [];
+  for (const word of text.split(" ")) {
+    const [, id, first = word] = /^(\w+):(.*)$/.exec(word) ?? [];
+    if (id) list.push({ ...create(BedSchema, { id, groupId: "set", version: 1 }), ...more });
+    const last = list.at(-1);
+    if (last && first) last.items = [...last.items, part(first)];
+  }
+  return list;
+}
+
+export function written(list: readonly Bed[]): string {
+  return list
+    .map(({ id, items }) => `${id}:${items.map((it) => it.id + (it.placement?.x ?? "")).join(" ")}`)
+    .join(" ");
+}
+
+/** For tests: keeps beds as the server does, every set of a save whole and on its version, or none. */
+export class FakeBeds {
+  beds: Bed[];
+  /** Calls that reached it, such as "listBeds". */
+  calls: string[] = [];
+  saves: SaveSetsRequest[] = [];
+  /** Says why a save is refused. */
+  refuses: (request: SaveSetsRequest) => string | ConnectError | undefined = () => undefined;
+  /** Awaited before a save is taken, and after it. */
+  before = async () => {};
+  after = async () => {};
+  readonly #answers = new Map<string, Bed[]>();
+
+  constructor(...beds: Bed[]) {
+    this.beds = beds;
+  }
+
+  /** Another computer saves a set. */
+  change(groupId: string, beds: Bed[]): void {
+    const version = this.version(groupId) + 1;
+    const others = this.beds.filter((bed) => bed.groupId !== groupId);
+    this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
+  }
+
+  version(groupId: string): number {
+    const set = this.beds.filter((bed) => bed.groupId === groupId);
+    return Math.max(0, ...set.map(({ version }) => version));
+  }
+
+  #save({ requestId, sets }: SaveSetsRequest): Bed[] {
+    const known = this.#answers.get(requestId);
+    if (known) return known;
+    for (const { groupId, version } of sets) {
+      const now = this.version(groupId);
+      if (now && now !== version) throw new ConnectError("Hooks has changed since", Code.Unknown);
+    }
+    const groups = new Set(sets.map(({ groupId }) => groupId));
+    const saved = sets.flatMap(({ groupId, version, beds }) => {
+      // A second bed at the top goes into a folder with the first.
+      const isNew = groupId.startsWith("top") && beds.length > 1;
+      const folder = { groupId: `folder of ${groupId}`, folderId: `folder of ${groupId}` };
+      return beds.map((bed) => ({ ...bed, ...(isNew && folder), version: version + 1 }));
+    });
+    this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
+    this.#answers.set(requestId, saved);
+    return saved;
+  }
+
+  routes = (router: ConnectRouter): void => {
+    router.service(BedService, {
+      listBeds: ({ ids, groupIds }) => {
+        this.calls.push("listBeds");
+        const isAsked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
+        return { beds: this.beds.filter(isAsked) };
+      },
+      saveSets: async (request) => {
+        this.saves.push(request);
+        await this.before();
+        const refusal = this.refuses(request);
+        if (refusal) {
+          throw typeof refusal === "string"
+            ? new ConnectError(refusal, Code.FailedPrecondition)
+            : refusal;
+        }
+        const beds = this.#save(request);
+        await this.after();
+        return { beds };
+      },
+      listBedVersions: () => ({}),
+    });
+    router.service(FolderService, {});
+  };
+}

@@ -1,0 +1,165 @@
+import type { Bed, BedItem } from "../../protocol";
+import { plural } from "../data/formats";
+import { type AskedPart, Bringing, lotName } from "../library/bringing.svelte";
+import {
+  type ChosenPart,
+  eachFile,
+  entryParts,
+  filePart,
+  onshapeParts,
+  type PartsTarget,
+} from "../library/shelf.svelte";
+import { live } from "../server/live.svelte";
+import { put } from "./engine/layouts";
+import { meshFor } from "./engine/meshes";
+import { LaidPlates, onBestFaces } from "./laid-plates.svelte";
+import { filamentIn, moveColor } from "./line-colors";
+import { anotherCopy, partsOf } from "./new-parts";
+import { plateLike } from "./plate-like";
+import { timed } from "./timed";
+
+/** A part from the clipboard. */
+export interface PastedPart {
+  item: BedItem;
+  /** Its mesh's hash; empty when it is not known. */
+  mesh: string;
+  /** It was cut, and keeps the id that the person gave it. */
+  ownId: boolean;
+}
+
+/** Plates that new parts come to, each put where there is room. */
+export class FilledPlates extends LaidPlates implements PartsTarget {
+  readonly into = "the bed";
+  readonly added = "On the bed";
+  readonly counts = true;
+  coming = $state.raw<Bringing[]>([]);
+
+  /** Brings parts in and puts them on the plate open; fails when some could not be, after the others are. */
+  async add(ask: AskedPart[] | (() => Promise<AskedPart[]>), name: string): Promise<void> {
+    const batch = new Bringing(name);
+    this.coming = [...this.coming, batch];
+    try {
+      if (!this.bed) await this.load();
+      const asked = typeof ask === "function" ? await ask() : ask;
+      const brought = await batch.bring(asked);
+      const parts = brought.flatMap((part, i) =>
+        part ? partsOf(part, asked[i]?.part.copies ?? 1) : [],
+      );
+      if (parts.length > 0) await this.#putBrought(parts, batch);
+      const failure = batch.failure("on the plate");
+      if (failure) throw failure;
+    } finally {
+      this.coming = this.coming.filter((other) => other !== batch);
+    }
+  }
+
+  async #putBrought(parts: BedItem[], batch: Bringing): Promise<void> {
+    batch.doing = "laying";
+    if (!this.bed) await this.load();
+    if (!this.bed) throw new Error(this.error || "The bed is gone; the parts are in the Library");
+    const plate = this.id;
+    const turned = await onBestFaces(parts).catch(() => parts);
+    batch.check();
+    batch.doing = "putting";
+    // Bringing them in may have taken minutes: should the engine fail, they get their places later.
+    await this.#put("add", "added", plate, turned).catch(() =>
+      this.#put("add", "added", plate, turned, withLoose),
+    );
+  }
+
+  addFiles(paths: string[], copies = 1): Promise<void> {
+    return eachFile(paths, (path, name) =>
+      this.add(async () => [{ part: await filePart(path, copies), name }], name),
+    );
+  }
+
+  addOnshape(refs: ChosenPart[]): Promise<void> {
+    return this.add(onshapeParts(refs), lotName(refs));
+  }
+
+  addEntries(entries: { id: string; name: string }[], copies = 1): Promise<void> {
+    return this.add(entryParts(entries, copies), lotName(entries));
+  }
+
+  paste(parts: PastedPart[]): Promise<void> {
+    const line = filamentIn(this.bed?.settings);
+    const uids = new Set(this.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
+    const copies = parts.map(({ item, mesh, ownId }) => {
+      const copy = anotherCopy(item);
+      if (mesh) meshFor(copy.id, mesh, item.name);
+      if (item.color)
+        Object.assign(copy, moveColor(live.catalog, line, item.color, item.colorCode));
+      // Undo may have brought back the part that was cut.
+      if (ownId && !uids.has(item.uid)) Object.assign(copy, { uid: item.uid, uidCustom: true });
+      return copy;
+    });
+    return this.#put("paste", "pasted", this.id, copies);
+  }
+
+  async #put(
+    label: string,
+    did: string,
+    plate: string,
+    parts: BedItem[],
+    putOn: PutOn = this.#withRoom,
+  ): Promise<void> {
+    const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
+    await timed(label, () => this.act(`${did} ${plural(parts.length, "part")}`, run));
+    this.chosen = parts.map(({ id }) => id);
+  }
+
+  #withRoom: PutOn = (plates, plate, parts) =>
+    this.lay(plates, plate, (set) => put(set, plate, parts));
+
+  /** Puts a copy of each part on the plate that it is on. */
+  duplicate(ids: readonly string[]): Promise<void> {
+    const copies = new Map<string, BedItem>();
+    const run = async (plates: Bed[]) => {
+      let result = plates;
+      for (const { id, items } of plates) {
+        const parts = items.filter((item) => ids.includes(item.id));
+        for (const item of parts) if (!copies.has(item.id)) copies.set(item.id, anotherCopy(item));
+        const own = parts.flatMap((item) => copies.get(item.id) ?? []);
+        result = await withNew(result, id, own, this.#withRoom);
+      }
+      return result;
+    };
+    return timed("copy", () => this.act("", run));
+  }
+
+  /** Adds an empty plate to the set of the one open, and opens it. */
+  async createPlate(): Promise<void> {
+    const began = performance.now();
+    const { id } = this;
+    let made: Bed | undefined;
+    const run = (plates: Bed[]) => {
+      const set = (plates.find((plate) => plate.id === id) ?? plates[0])?.groupId;
+      const last = plates.findLast(({ groupId }) => groupId === set);
+      if (!last) return plates;
+      const { groupId, folderId } = last;
+      made = { ...(made ?? plateLike(last)), groupId, folderId };
+      return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
+    };
+    await timed("plate", () => this.act("added a plate", run));
+    if (made) this.open(made.id, began);
+  }
+}
+
+type PutOn = (plates: Bed[], plate: string, parts: BedItem[]) => Bed[] | Promise<Bed[]>;
+
+const withLoose: PutOn = (plates, plate, parts) =>
+  plates.map((one) => (one.id === plate ? { ...one, items: [...one.items, ...parts] } : one));
+
+/** The plates with new parts put on one; those that are there already come only once. */
+async function withNew(
+  plates: Bed[],
+  plate: string,
+  parts: BedItem[],
+  putOn: PutOn,
+): Promise<Bed[]> {
+  const there = new Set(plates.flatMap(({ items }) => items.map(({ id }) => id)));
+  const missing = parts.filter(({ id }) => !there.has(id));
+  // The plate may have been deleted by others.
+  const on = plates.find(({ id }) => id === plate) ?? plates[0];
+  return on && missing.length > 0 ? putOn(plates, on.id, missing) : plates;
+}

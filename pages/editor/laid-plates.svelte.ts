@@ -1,0 +1,196 @@
+import { type Bed, type BedItem, BedState } from "../../protocol";
+import { message } from "../data/formats";
+import { ChosenPlates } from "./chosen-plates.svelte";
+import type { Run } from "./edited-plates.svelte";
+import * as engine from "./engine/layouts";
+import { timed } from "./timed";
+
+/** A layout that is done sooner shows no sign of its work. */
+const QUIET_MS = 150;
+
+/** Lays out a plate among those of its set: the parts named, or all when none is. */
+type Layer = (set: Bed[], plate: string, parts: string[]) => Promise<engine.Layout>;
+
+/** Plates whose parts the layout engine finds their places. */
+export class LaidPlates extends ChosenPlates {
+  /** What the last layout said; empty for nothing. */
+  note = $state("");
+  /** The room between parts, in mm, with which a plate fewer would do; 0 for none. */
+  closer = $state(0);
+  /** A layout that takes its time. */
+  working = $state<"" | "arranged" | "oriented">("");
+  /** The plates whose meshes the engine was last told of. */
+  #warmed: Bed[] = [];
+  #newestLayout: Promise<void> | undefined;
+  /** Parts that others put on a plate without a place. Each is given one once. */
+  readonly #placed = new Set<string>();
+
+  override async load(): Promise<void> {
+    await super.load();
+    if (this.plates !== this.#warmed) engine.warm(this.plates);
+    this.#warmed = this.plates;
+    try {
+      await this.#placeLoose();
+    } catch (failure) {
+      this.error = message(failure);
+    }
+  }
+
+  async #placeLoose(): Promise<void> {
+    const loose = () =>
+      this.plates
+        .flatMap(({ items }) => items)
+        .filter(({ id, placement }) => !placement && !this.#placed.has(id))
+        .map(({ id }) => id);
+    if (loose().length === 0) return;
+    await this.aside(async (plates) => {
+      const ids = loose();
+      const placed = await this.#layEach(plates, this.platesOf(ids), ids, engine.arrange);
+      for (const id of ids) this.#placed.add(id);
+      return placed;
+    });
+  }
+
+  /**
+   * Lays out the parts named around the others, or all parts of the plates acted on, several plates
+   * as one pool. With `every` each set goes on as few plates as hold it; with `byPart` each part with
+   * its copies gets plates of its own.
+   */
+  arrange(ids: readonly string[] = [], byPart = false, every = false): Promise<void> {
+    const { acting, arranging } = this;
+    const isWhole = ids.length === 0 && (byPart || every);
+    if (ids.length === 0 && !isWhole && acting.length > 1) return this.#pool("arranged", acting);
+    const on = ids.length > 0 ? this.platesOf(ids) : isWhole ? this.#firstPlates() : acting;
+    return this.#layout("arranged", (plates) =>
+      this.#layEach(plates, on, ids, (set, plate, parts) =>
+        engine.arrange(set, plate, parts, byPart, every, arranging),
+      ),
+    );
+  }
+
+  /** Lays parts on the faces they print best on, and finds them room again. */
+  orient(ids: readonly string[] = []): Promise<void> {
+    const { acting } = this;
+    if (ids.length === 0 && acting.length > 1) return this.#pool("oriented", acting);
+    const on = ids.length > 0 ? this.platesOf(ids) : acting;
+    return this.#layout("oriented", (plates) => this.#layEach(plates, on, ids, engine.orient));
+  }
+
+  /** Takes the room between parts that the last layout proposed, and lays every plate out with it. */
+  async useCloser(): Promise<void> {
+    const { closer: partGap, setId } = this;
+    if (!partGap) return;
+    await this.act("", (plates) =>
+      plates.map((plate) =>
+        plate.groupId === setId && plate.settings
+          ? { ...plate, settings: { ...plate.settings, partGap } }
+          : plate,
+      ),
+    );
+    await this.arrange([], false, true);
+  }
+
+  /** One plate for each set, or for the whole queue. */
+  #firstPlates(): string[] {
+    if (this.arranging) return this.shown.slice(0, 1).map(({ id }) => id);
+    const sets = new Map(this.plates.toReversed().map(({ groupId, id }) => [groupId, id]));
+    return [...sets.values()].toReversed();
+  }
+
+  async #layout(what: "arranged" | "oriented", run: Run): Promise<void> {
+    this.note = "";
+    this.closer = 0;
+    const timer = setTimeout(() => {
+      this.working = what;
+    }, QUIET_MS);
+    const layout = timed(what, () => this.act(what, run));
+    this.#newestLayout = layout;
+    try {
+      await layout;
+    } finally {
+      clearTimeout(timer);
+      if (this.#newestLayout === layout) this.working = "";
+    }
+  }
+
+  /** Lays all parts of these plates out anew, over as few of them as hold them. */
+  #pool(what: "arranged" | "oriented", on: readonly string[]): Promise<void> {
+    return this.#layout(what, async (plates) => {
+      const isFree = ({ id, state }: Bed) =>
+        on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
+      let pool = plates.filter(isFree);
+      const [first] = pool;
+      if (!first) return plates;
+      const taken = pool;
+      if (what === "oriented") {
+        const turned = await onBestFaces(pool.flatMap(({ items }) => items));
+        const parts = new Map(turned.map((item) => [item.id, item]));
+        pool = pool.map((plate) => ({
+          ...plate,
+          items: plate.items.map((item) => parts.get(item.id) ?? item),
+        }));
+      }
+      const laid = await engine.arrange(pool, first.id, [], false, true, true);
+      return this.#withLayout(plates, taken, laid);
+    });
+  }
+
+  /** Has the engine lay out plates, one after another: those of `ids` that are on each, or all parts. */
+  async #layEach(
+    plates: Bed[],
+    on: readonly string[],
+    ids: readonly string[],
+    layer: Layer,
+  ): Promise<Bed[]> {
+    let result = plates;
+    for (const id of on) {
+      const plate = result.find((one) => one.id === id);
+      const parts = plate?.items.map((item) => item.id).filter((item) => ids.includes(item)) ?? [];
+      // Where those named are gone, none named would mean all of them.
+      if (!plate || (ids.length > 0 && parts.length === 0)) continue;
+      result = await this.lay(result, id, (set) => layer(set, id, parts));
+    }
+    return result;
+  }
+
+  /** The plates with one laid out among those of its set, or in the queue's view among all shown. */
+  protected async lay(
+    plates: Bed[],
+    id: string,
+    layer: (set: Bed[]) => Promise<engine.Layout>,
+  ): Promise<Bed[]> {
+    const group = plates.find((plate) => plate.id === id)?.groupId;
+    const { arranging, hidden } = this;
+    const set = plates.filter((plate) =>
+      arranging ? !hidden.has(plate.id) : plate.groupId === group,
+    );
+    return this.#withLayout(plates, set, await layer(set));
+  }
+
+  /** The plates with those of `set` as they were laid out, new ones after the last of their set. */
+  #withLayout(plates: Bed[], set: Bed[], { plates: laid, note, closer }: engine.Layout): Bed[] {
+    if (note) {
+      this.note = note;
+      this.closer = closer;
+    }
+    const now = new Map(laid.map((plate) => [plate.id, plate]));
+    const result = plates.flatMap((plate) =>
+      set.includes(plate) ? (now.get(plate.id) ?? []) : plate,
+    );
+    const known = new Set(set.map(({ id }) => id));
+    for (const plate of laid.filter(({ id }) => !known.has(id))) {
+      const last = result.findLastIndex(({ groupId }) => groupId === plate.groupId);
+      result.splice(last < 0 ? result.length : last + 1, 0, plate);
+    }
+    return result;
+  }
+}
+
+/** The parts, each turned to the face that it prints best on. */
+export async function onBestFaces(parts: BedItem[]): Promise<BedItem[]> {
+  const faces = await engine.bestFaces(parts);
+  return parts.map((part) => {
+    const rotation = faces.get(part.id);
+    return rotation ? { ...part, rotation } : part;
+  });
+}

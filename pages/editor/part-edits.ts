@@ -1,0 +1,114 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  type BedItem,
+  type Catalog,
+  PlacementSchema,
+  type Rotation,
+  SupportPaintSchema,
+} from "../../protocol";
+import { filamentIn, moveColor } from "./line-colors";
+
+// What can be done to the parts of plates. Each gives plates in which only what it did is different.
+
+/** Where a part goes. */
+export interface PartMove {
+  /** Its plate then; empty for the one that it is on. */
+  bed: string;
+  /** In mm on the plate. */
+  x: number;
+  y: number;
+  /** In degrees. */
+  yaw: number;
+  /** None to leave it lying as it does. */
+  rotation?: Rotation;
+}
+
+/** Fields of a part to set, and what to change in those that hold several things. */
+export interface PartPatch
+  extends Partial<Omit<BedItem, "$typeName" | "$unknown" | "id" | "overrides">> {
+  /** Slicer settings to add to the part's own. */
+  overrides?: Record<string, string>;
+  removeOverrides?: string[];
+  removeVolumes?: string[];
+  clearSupportPaint?: boolean;
+}
+
+/** Triangles that a person painted. */
+export interface Painted {
+  /** To have supports. */
+  added: number[];
+  /** To have none. */
+  removed: number[];
+}
+
+/** The record with fields set; one that is given as undefined is taken off it. */
+export function having<T extends object>(record: T, fields: Partial<T>): T {
+  const result = { ...record, ...fields };
+  for (const key of Object.keys(fields) as (keyof T)[])
+    if (fields[key] === undefined) delete result[key];
+  return result;
+}
+
+/** The plates with each part as `change` gives it; a part for which it gives none comes off. */
+export function withParts(
+  plates: Bed[],
+  change: (item: BedItem, plate: Bed) => BedItem | undefined,
+): Bed[] {
+  return plates.map((plate) => ({
+    ...plate,
+    items: plate.items.flatMap((item) => change(item, plate) ?? []),
+  }));
+}
+
+export function moved(
+  plates: Bed[],
+  moves: ReadonlyMap<string, PartMove>,
+  catalog: Catalog | undefined,
+): Bed[] {
+  const byId = new Map(plates.map((plate) => [plate.id, plate]));
+  const coming = new Map<string, BedItem[]>();
+  const left = withParts(plates, (item, from) => {
+    const move = moves.get(item.id);
+    if (!move) return item;
+    const to = byId.get(move.bed || from.id);
+    // Where others deleted its plate meanwhile, it stays where it is.
+    if (!to) return item;
+    const placement = create(PlacementSchema, { x: move.x, y: move.y, yawDegrees: move.yaw });
+    const placed = { ...item, placement, ...(move.rotation && { rotation: move.rotation }) };
+    if (to === from) return placed;
+    const list = coming.get(to.id) ?? [];
+    coming.set(to.id, [...list, recolored(placed, from, to, catalog)]);
+    return undefined;
+  });
+  return left.map((plate) => {
+    const more = coming.get(plate.id);
+    return more ? { ...plate, items: [...plate.items, ...more] } : plate;
+  });
+}
+
+/** The part as it prints on a plate of another filament. */
+function recolored(item: BedItem, from: Bed, to: Bed, catalog: Catalog | undefined): BedItem {
+  const line = filamentIn(to.settings);
+  if (!item.color || line === filamentIn(from.settings)) return item;
+  return { ...item, ...moveColor(catalog, line, item.color, item.colorCode) };
+}
+
+export function patched(item: BedItem, patch: PartPatch): BedItem {
+  const { overrides, removeOverrides = [], removeVolumes = [], clearSupportPaint, ...own } = patch;
+  const result = having(item, clearSupportPaint ? { ...own, supportPaint: undefined } : own);
+  if (removeVolumes.length > 0)
+    result.volumes = item.volumes.filter(({ id }) => !removeVolumes.includes(id));
+  const kept = Object.entries(item.overrides).filter(([key]) => !removeOverrides.includes(key));
+  result.overrides = { ...Object.fromEntries(kept), ...overrides };
+  return result;
+}
+
+/** What was painted by other means stays until triangles are painted to have supports. */
+export function painted(item: BedItem, { added, removed }: Painted): BedItem {
+  const { faces = [], belowMm = 0 } = added.length > 0 ? {} : (item.supportPaint ?? {});
+  const isPainted = added.length + removed.length + faces.length > 0 || belowMm !== 0;
+  const paint = { triangles: added, blocked: removed, faces, belowMm };
+  const supportPaint = isPainted ? create(SupportPaintSchema, paint) : undefined;
+  return having(item, { supportPaint });
+}

@@ -1,0 +1,276 @@
+import { Code, ConnectError } from "@connectrpc/connect";
+import type { Bed, BedVersion } from "../../protocol";
+import { message } from "../data/formats";
+import { keep } from "../server/compare";
+import { trouble, UNREACHABLE } from "../server/freshness";
+import { madeOnTheWay } from "../server/interceptors";
+import { live } from "../server/live.svelte";
+import { beds } from "../server/transport";
+import { withChange } from "./change";
+import { EditedPlates, type PendingEdit } from "./edited-plates.svelte";
+import type { SentSet } from "./sets";
+
+/** So often in a row edits are done again at once on plates that others keep changing. */
+const SAVE_AGAINS = 4;
+/** When a save that did not get through is tried again. */
+const RETRY_MS = 5000;
+
+interface Sending {
+  requestId: string;
+  edits: PendingEdit[];
+  sets: SentSet[];
+  /** All plates as they are once the server has taken it. */
+  plates: Bed[];
+}
+
+/**
+ * The plates of a bed, and of those opened with it, each edit saved behind. Sets are saved whole, on
+ * the version they were read at; where others changed one meanwhile, the edits not saved yet are done
+ * again on what is there now. An edit is given up only when the server refuses that very edit.
+ */
+export class SavedPlates extends EditedPlates {
+  /** Why the last read failed. */
+  error = $state("");
+  /** Why the server did not keep a change. */
+  refused = $state("");
+  versions = $state.raw<BedVersion[]>([]);
+  /** The number of the version that the plates are at. */
+  current = $state(0);
+  /** The sets asked for together; none for the bed's own. */
+  readonly view: readonly string[];
+
+  #isSaving = $state(false);
+  /** What is shown has to be made anew from what the server has. */
+  #isOutdated = $state(false);
+  #saveRun: Promise<string> | undefined;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** Perhaps taken by the server: until that is known, nothing newer is sent. */
+  #unanswered: Sending | undefined;
+  /** So many edits go one by one, to find the one that is refused. */
+  #singly = 0;
+  #loading: Promise<void> | undefined;
+  #loadAgain = false;
+
+  /** The server has what is shown. */
+  readonly settled = $derived(!this.#isSaving && !this.#isOutdated && this.pending.length === 0);
+  /** The version that undo leads to while nothing was done here; 0 for none. */
+  readonly back = $derived(
+    !this.edited && this.versions.some(({ number }) => number === this.current - 1)
+      ? this.current - 1
+      : 0,
+  );
+  readonly canUndo = $derived(this.steps.past.length > 0 || this.back > 0);
+
+  constructor(id: string, view: readonly string[] = []) {
+    super(id, view);
+    this.view = view;
+  }
+
+  get saving(): boolean {
+    return !this.settled;
+  }
+
+  /** Called when all has been saved. */
+  protected async saved(): Promise<void> {}
+
+  override async undo(): Promise<void> {
+    await this.turn(() => {});
+    if (this.steps.past.length === 0 && this.back > 0) return this.goBack(this.back);
+    return super.undo();
+  }
+
+  /** Reads the plates again, unless changes are on their way: their answers say it all. */
+  load(): Promise<void> {
+    this.#loadAgain = true;
+    this.#loading ??= this.#load().finally(() => {
+      this.#loading = undefined;
+    });
+    return this.#loading;
+  }
+
+  async #load(): Promise<void> {
+    while (this.#loadAgain) {
+      this.#loadAgain = false;
+      const { held } = this;
+      try {
+        const { sets, list } = await this.#read([this.id]);
+        await this.turn(async () => {
+          if (!this.settled) return;
+          if (this.held === held) await this.take(sets, list);
+          // Asked before a save and answered after it, this would take the save back.
+          else this.#loadAgain = true;
+        });
+        this.error = "";
+      } catch (failure) {
+        this.error = message(failure);
+      }
+    }
+  }
+
+  /** What the server has of the sets, and of those that these plates are in now. */
+  async #read(plates: string[]): Promise<{ sets: string[]; list: Bed[] }> {
+    // A bed by itself is followed wherever it goes; what was opened or changed together stays so.
+    const isAlone = this.settled && this.view.length === 0;
+    const sets = isAlone && this.setId ? [this.setId] : this.sets.ids;
+    const list = sets.length > 0 ? (await beds.listBeds({ groupIds: sets })).beds : [];
+    const missing = plates.filter((id) => !list.some((plate) => plate.id === id));
+    if (missing.length === 0) return { sets, list };
+    const elsewhere = (await beds.listBeds({ ids: missing })).beds;
+    if (elsewhere.length === 0) return { sets, list };
+    const others = elsewhere.map(({ groupId }) => groupId);
+    const all = [...new Set([...others, ...(isAlone ? [] : sets), ...this.view])];
+    return { sets: all, list: (await beds.listBeds({ groupIds: all })).beds };
+  }
+
+  /** Saves what is not saved yet; gives why some of it could not be, or an empty text. */
+  save(): Promise<string> {
+    if (!this.#isSaving && !this.settled) {
+      clearTimeout(this.#retry);
+      const run = this.#saveAll().finally(() => {
+        if (this.#saveRun === run) this.#saveRun = undefined;
+      });
+      this.#saveRun = run;
+    }
+    return this.#saveRun ?? Promise.resolve("");
+  }
+
+  /** Waits until all that was done is saved; fails with why some of it was not. */
+  async allSaved(): Promise<void> {
+    await this.turn(() => {});
+    const why = await this.save();
+    if (why) throw new Error(why);
+  }
+
+  async #saveAll(): Promise<string> {
+    this.#isSaving = true;
+    let why = "";
+    try {
+      why = await this.#saveEach();
+    } catch (failure) {
+      // What is not saved stays, and is saved later.
+      why = message(failure);
+      if (!isUnheard(failure)) this.refused = why;
+      this.#retry = setTimeout(() => this.save(), RETRY_MS);
+    }
+    this.#isSaving = false;
+    if (!why) await this.saved();
+    return why;
+  }
+
+  /** Gives the first refusal of an edit; fails when there is no getting through. */
+  async #saveEach(): Promise<string> {
+    let why = "";
+    let conflicts = 0;
+    for (;;) {
+      if (!this.#unanswered) {
+        while (this.#isOutdated) await this.#readAgain();
+        if (this.pending.length === 0) return why;
+        this.#unanswered = this.#next();
+      }
+      const { edits } = this.#unanswered;
+      const refusal = await this.#send(this.#unanswered);
+      if (!refusal) {
+        conflicts = 0;
+        this.refused = why;
+      } else if (isConflict(refusal)) {
+        if (++conflicts > SAVE_AGAINS) throw refusal;
+      } else if (edits.length > 1) {
+        this.#singly = edits.length;
+      } else {
+        why ||= message(refusal);
+        this.refused = why;
+        this.#forget(edits);
+        edits[0]?.refused?.();
+      }
+    }
+  }
+
+  async #readAgain(): Promise<void> {
+    this.#isOutdated = false;
+    try {
+      const { sets, list } = await this.#read(this.held.map(({ id }) => id));
+      await this.turn(() => this.take(sets, list));
+    } catch (failure) {
+      this.#isOutdated = true;
+      throw failure;
+    }
+  }
+
+  #next(): Sending {
+    const isSingle = this.#singly > 0 && this.pending.length > 1;
+    if (this.#singly > 0) this.#singly--;
+    const [first] = this.pending;
+    const edits = isSingle && first ? [first] : this.pending;
+    const plates = isSingle && first ? this.sets.homed(withChange(first, this.held)) : this.plates;
+    const sets = this.sets.changed(this.held, plates);
+    return { requestId: crypto.randomUUID(), edits, sets, plates };
+  }
+
+  /** Gives the server's refusal, if it refuses; fails when it was not heard. */
+  async #send({ requestId, edits, sets, plates }: Sending): Promise<unknown> {
+    const what = edits.length === 1 ? edits[0]?.what : "";
+    let answer: Bed[] = [];
+    try {
+      if (sets.length > 0) answer = (await beds.saveSets({ requestId, what, sets })).beds;
+    } catch (failure) {
+      if (isUnheard(failure)) throw failure;
+      this.#unanswered = undefined;
+      this.#isOutdated = true;
+      return failure;
+    }
+    await this.turn(() => {
+      this.#unanswered = undefined;
+      this.#forget(edits);
+      this.held = this.sets.saved(plates, sets, answer);
+      const since = { before: plates, after: this.plates };
+      this.show(this.sets.homed(withChange(since, this.held)));
+    });
+    this.readVersions();
+    return undefined;
+  }
+
+  #forget(edits: PendingEdit[]): void {
+    this.pending = this.pending.filter((edit) => !edits.includes(edit));
+  }
+
+  async readVersions(): Promise<void> {
+    const groupId = this.setId;
+    if (!groupId) return;
+    try {
+      const { versions, current } = await beds.listBedVersions({ groupId });
+      if (groupId !== this.setId) return;
+      this.versions = keep(this.versions, versions);
+      this.current = current;
+    } catch {
+      // Those last read stay.
+    }
+  }
+
+  /** Takes the set of the plate open back to a version; undo brings back what was there. */
+  async goBack(number: number): Promise<void> {
+    await this.allSaved();
+    const groupId = this.setId;
+    const before = this.held;
+    const { beds: restored } = await beds.restoreBedVersion({ groupId, number });
+    const others = before.filter((plate) => plate.groupId !== groupId);
+    this.steps.add({ before, after: keep(before, [...others, ...restored]) });
+    this.#isOutdated = true;
+    await this.save();
+    live.refreshBeds();
+    await this.readVersions();
+  }
+}
+
+/** No word of the server: it may have done what it was asked or not. */
+function isUnheard(failure: unknown): boolean {
+  return madeOnTheWay(failure) || trouble(failure).problem === UNREACHABLE;
+}
+
+/** Others changed the plates or their folder since they were read. */
+function isConflict(failure: unknown): boolean {
+  const { code, message } = ConnectError.from(failure);
+  return (
+    code === Code.Aborted ||
+    /aborted|changed since|is in another folder now|folder is no longer there/i.test(message)
+  );
+}

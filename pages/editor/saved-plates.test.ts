@@ -1,0 +1,204 @@
+// @vitest-environment jsdom
+import { Code, ConnectError } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Bed } from "../../protocol";
+import { serve } from "../server/fake-server";
+import { Editor } from "./editor.svelte";
+import { FakeBeds, plates, written } from "./fake-beds";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+async function open(beds: Bed[]) {
+  const server = new FakeBeds(...beds);
+  serve(server.routes);
+  const editor = new Editor(beds[0]?.id ?? "");
+  await editor.load();
+  /** What the person sees and what the server has, which are the same once all is saved. */
+  const kept = () => {
+    expect(editor.settled).toBe(true);
+    expect(written(server.beds)).toBe(written(editor.plates));
+    return written(editor.plates);
+  };
+  return { server, editor, kept };
+}
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const wait = (ms: number) => () => new Promise<void>((resolve) => setTimeout(resolve, ms));
+const move = (editor: Editor, id: string, x: number, bed = "") =>
+  editor.move(new Map([[id, { bed, x, y: 0, yaw: 0 }]]));
+const dropped = () =>
+  new ConnectError("The connection dropped", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
+
+test("an edit shows at once, changes only its own records, and is saved behind", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0 B:c0"));
+  const [a, b] = editor.plates;
+  server.before = wait(1000);
+  await move(editor, "a", 5);
+  expect(written(editor.plates)).toBe("A:a5 b0 B:c0");
+  expect(editor.plates[0]?.items[1]).toBe(a?.items[1]);
+  expect(editor.plates[1]).toBe(b);
+  // Done while the first save is out.
+  await move(editor, "a", 7, "B");
+  await editor.remove(["b"]);
+  await pass(2500);
+  expect(kept()).toBe("A: B:c0 a7");
+  expect(server.saves.map(({ sets }) => sets.map(({ version }) => version))).toEqual([[1], [2]]);
+  // What changes nothing is neither saved nor taken back.
+  await move(editor, "a", 7);
+  await pass();
+  expect(server.saves).toHaveLength(2);
+});
+
+test("edits are done again on what others saved meanwhile", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
+  server.before = wait(100);
+  await move(editor, "a", 5);
+  await move(editor, "b", 6, "B");
+  server.change("set", plates("A:a0 b0 n9 B:m1"));
+  await pass(1000);
+  expect(kept()).toBe("A:a5 n9 B:m1 b6");
+  expect(editor.refused).toBe("");
+});
+
+test("while others save all the time an edit waits, and is not lost", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  let others = 1;
+  server.before = async () => {
+    if (others < 8) server.change("set", plates(`A:a0 b${others++}`));
+  };
+  await move(editor, "a", 5);
+  await pass(100);
+  expect(server.saves).toHaveLength(5);
+  expect([editor.refused, written(editor.plates)]).toEqual(["Hooks has changed since", "A:a5 b4"]);
+  await pass(5000);
+  expect([kept(), editor.refused]).toEqual(["A:a5 b7", ""]);
+});
+
+test("only the edit that the server refuses is lost, and it says why", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0 c0"));
+  server.refuses = ({ sets }) =>
+    written(sets[0]?.beds ?? []).includes("b9") ? "No room for b" : undefined;
+  server.before = wait(100);
+  await move(editor, "a", 5);
+  await move(editor, "b", 9);
+  await move(editor, "c", 7);
+  const said = expect(editor.allSaved()).rejects.toThrow("No room for b");
+  await pass(1000);
+  await said;
+  expect([kept(), editor.refused]).toEqual(["A:a5 b0 c7", "No room for b"]);
+  await editor.undo();
+  expect(written(editor.plates)).toBe("A:a5 b0 c0");
+  // It is no step to take back.
+  await editor.undo();
+  await pass(1000);
+  expect([kept(), editor.refused]).toEqual(["A:a0 b0 c0", ""]);
+});
+
+test("a save whose answer was lost is asked for again, not made twice", async () => {
+  const { server, editor, kept } = await open(plates("A:a0"));
+  let drops = 2;
+  server.after = async () => {
+    if (drops-- > 0) throw dropped();
+  };
+  await move(editor, "a", 5);
+  const said = expect(editor.allSaved()).rejects.toThrow("The connection dropped");
+  await pass(100);
+  await said;
+  await move(editor, "a", 6);
+  expect([editor.saving, editor.refused]).toEqual([true, ""]);
+  await pass(6000);
+  expect(kept()).toBe("A:a6");
+  const ids = server.saves.map(({ requestId }) => requestId);
+  expect([ids.length, new Set(ids).size]).toEqual([4, 2]);
+});
+
+test("a read that was asked for before a save does not take it back", async () => {
+  const { server, editor, kept } = await open(plates("A:a0"));
+  const { beds } = server;
+  const reading = editor.load();
+  await move(editor, "a", 5);
+  await editor.allSaved();
+  await reading;
+  expect(kept()).toBe("A:a5");
+  // A page that asks after each change comes to rest.
+  const before = editor.plates;
+  await editor.load();
+  expect(editor.plates).toBe(before);
+  expect(beds).not.toBe(server.beds);
+});
+
+test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
+  await editor.createPlate();
+  const made = editor.id;
+  server.before = wait(100);
+  // Made while the set is still the bed's own.
+  await editor.createPlate();
+  await pass(1000);
+  kept();
+  const folders = () => new Set(server.beds.map(({ groupId }) => groupId));
+  expect([server.beds.length, folders()]).toEqual([3, new Set(["folder of top"])]);
+  await editor.undo();
+  await editor.undo();
+  await pass(1000);
+  expect(kept()).toBe("A:a0 b0");
+  await editor.redo();
+  await pass(1000);
+  expect(server.beds.map(({ id }) => id)).toEqual(["A", made]);
+  expect(folders()).toEqual(new Set(["folder of top"]));
+});
+
+test("undo takes back what was done here, not what others did to the same plates", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
+  await move(editor, "a", 5);
+  await editor.remove(["b"]);
+  await editor.allSaved();
+  server.change("set", plates("A:a5 n1 B:m2"));
+  await editor.load();
+  await editor.undo();
+  await editor.undo();
+  await editor.undo();
+  await editor.allSaved();
+  expect(kept()).toBe("A:a0 b0 n1 B:m2");
+  expect([editor.canUndo, editor.canRedo]).toEqual([false, true]);
+  await editor.redo();
+  await editor.redo();
+  expect(written(editor.plates)).toBe("A:a5 n1 B:m2");
+  await editor.undo();
+  await move(editor, "n", 3);
+  expect(editor.canRedo).toBe(false);
+});
+
+test("a bed that others delete or move away", async () => {
+  const { server, editor } = await open(plates("A:a0 B:b0"));
+  server.change("set", plates("B:b0"));
+  await editor.load();
+  expect([editor.id, editor.gone]).toEqual(["B", false]);
+  server.beds = plates("B:b0 C:", { groupId: "elsewhere" });
+  await editor.load();
+  expect([written(editor.plates), editor.id]).toEqual(["B:b0 C:", "B"]);
+  server.beds = [];
+  await editor.load();
+  expect([editor.gone, editor.error]).toEqual([true, ""]);
+  const unknown = new Editor("nobody");
+  await unknown.load();
+  expect(unknown.gone).toBe(true);
+});
+
+test("an edit follows its plate into another folder", async () => {
+  const { server, editor } = await open(plates("A:a0 B:b0"));
+  server.refuses = ({ sets }) =>
+    sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
+      ? "B is in another folder now"
+      : undefined;
+  server.before = wait(100);
+  await move(editor, "b", 5);
+  server.beds = [...plates("A:a0"), ...plates("B:b0 C:", { groupId: "other" })];
+  await pass(1000);
+  expect([written(server.beds), editor.settled]).toEqual(["A:a0 B:b5 C:", true]);
+});

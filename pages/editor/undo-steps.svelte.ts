@@ -1,0 +1,46 @@
+import type { Bed } from "../../protocol";
+import { keep } from "../server/compare";
+import { type Change, undoing, withChange } from "./change";
+
+const KEPT = 100;
+
+/** Steps to take back lie in the past, those to do again in the future. */
+export type Side = "past" | "future";
+
+/** What can be taken back and done again. */
+export class UndoSteps {
+  past = $state.raw<Change[]>([]);
+  future = $state.raw<Change[]>([]);
+
+  add(step: Change): void {
+    this.past = [...this.past, step].slice(-KEPT);
+    this.future = [];
+  }
+
+  /**
+   * Takes the newest step of one side to the other and gives what that does to the plates. Steps that
+   * no longer change anything are passed by.
+   */
+  travel(from: Side, plates: Bed[]): { run: (plates: Bed[]) => Bed[]; step: Change } | undefined {
+    for (let step = this[from].at(-1); step; step = this[from].at(-1)) {
+      this.move(step, from);
+      const taken = step;
+      const run = (now: Bed[]) => withChange(from === "past" ? undoing(taken) : taken, now);
+      if (keep(plates, run(plates)) !== plates) return { run, step };
+    }
+    return undefined;
+  }
+
+  /** Puts a step on top of the other side. */
+  move(step: Change, from: Side): void {
+    const to = from === "past" ? "future" : "past";
+    this[from] = this[from].filter((other) => other !== step);
+    this[to] = [...this[to].filter((other) => other !== step), step];
+  }
+
+  /** What the step did was not kept. */
+  drop(step: Change): void {
+    this.past = this.past.filter((other) => other !== step);
+    this.future = this.future.filter((other) => other !== step);
+  }
+}
