@@ -1,0 +1,136 @@
+import type { SliceSummary } from "../../protocol";
+import { message } from "../data/formats";
+import { live } from "../server/live.svelte";
+import { blobBytes } from "../server/transport";
+import { type Fit, PlateView } from "./plate-view";
+import { layersIn, sliced } from "./sliced";
+import { geometryOf } from "./supports/review";
+
+export interface PlateAsked {
+  slice: SliceSummary;
+  /** The plate that is shown: its bed, else its print. The camera goes to another one's parts at once. */
+  of: string;
+  /** The printer's model, for the bed under a plate that names none. */
+  model?: string | undefined;
+  /** The parts' colour when the slice has none. */
+  color?: string | undefined;
+  /** What the view takes in. */
+  fit?: Fit | undefined;
+  /** The plate's size where the catalogue knows none. */
+  room?: { width: number; depth: number } | undefined;
+  /** The layer being printed: the plate is cut there until the person chooses another. */
+  printed?: number | undefined;
+}
+
+const NOT_DRAWN = "The 3D view could not be drawn: ";
+
+/** What a panel with a sliced plate shows, and the view that it keeps in step. */
+export class PlatePanel {
+  host = $state.raw<HTMLElement>();
+  view = $state.raw<PlateView>();
+  /** The parts have been drawn once. */
+  ready = $state(false);
+  /** There are overhangs to see. */
+  patches = $state(false);
+  /** The slicer made supports. */
+  supports = $state(false);
+  showing = $state(true);
+  /** The layer that the person chose. */
+  cut = $state<number>();
+  #top = $state(0);
+  /** Why something is not drawn. */
+  #failed = $state({ view: "", parts: "", review: "" });
+
+  readonly #asked: PlateAsked;
+  readonly #drawn = $derived.by(() => {
+    const { slice, model, room } = this.#asked;
+    return sliced(slice, live.catalog, model, room);
+  });
+  // Records come anew with every read; only another file is another plate.
+  readonly #mesh = $derived(this.#drawn.mesh);
+  readonly #review = $derived(this.#drawn.review);
+
+  layers = $derived(layersIn(this.#top, this.#drawn.layerHeight));
+  layer = $derived.by(() => {
+    const chosen = this.cut ?? (this.#asked.printed || Number.POSITIVE_INFINITY);
+    return Math.min(chosen, this.layers);
+  });
+  height = $derived(this.layer * this.#drawn.layerHeight);
+  problems = $derived(Object.values(this.#failed).filter(Boolean));
+
+  /** To be made by a component, whose props it follows; `cube` is whether there is a view cube. */
+  constructor(asked: PlateAsked, cube: boolean) {
+    this.#asked = asked;
+    $effect(() => this.#open(cube));
+    $effect(() => {
+      const { width, depth, look } = this.#drawn;
+      if (live.catalog || asked.room) this.view?.setPlate(width, depth, look);
+    });
+    $effect(() => this.view?.setColor(this.#drawn.color || asked.color || ""));
+    $effect(() => this.view?.setFit(asked.fit ?? "plate"));
+    $effect(() => this.view?.setLayer(this.layer < this.layers ? this.height : undefined));
+    $effect(() => this.#drawParts());
+    $effect(() => this.#drawReview());
+    $effect(() => this.view?.showSupports(this.showing));
+  }
+
+  #open(cube: boolean): (() => void) | undefined {
+    if (!this.host) return undefined;
+    try {
+      const view = new PlateView(this.host, cube);
+      this.view = view;
+      return () => {
+        this.view = undefined;
+        view.dispose();
+      };
+    } catch (error) {
+      this.#failed.view = NOT_DRAWN + message(error);
+      return undefined;
+    }
+  }
+
+  #drawParts(): (() => void) | undefined {
+    const { view } = this;
+    const { of } = this.#asked;
+    if (!view || !this.#mesh) return undefined;
+    return this.#read("parts", NOT_DRAWN, blobBytes(this.#mesh), (stl) => {
+      view.setParts(stl, of);
+      this.#top = view.top;
+      this.ready = true;
+    });
+  }
+
+  #drawReview(): (() => void) | undefined {
+    const { view } = this;
+    if (!view) return undefined;
+    const read = this.#review ? geometryOf(this.#review) : Promise.resolve(undefined);
+    return this.#read("review", "The overhangs could not be drawn: ", read, (review) => {
+      view.setReview(review);
+      this.patches = (review?.findings.length ?? 0) > 0;
+      this.supports = (review?.supports.length ?? 0) > 0;
+      view.showSupports(this.showing);
+    });
+  }
+
+  /** Has a file drawn once it is there; gives back what drops its answer. */
+  #read<T>(
+    what: "parts" | "review",
+    failure: string,
+    file: Promise<T>,
+    draw: (file: T) => void,
+  ): () => void {
+    let overtaken = false;
+    file
+      .then((read) => {
+        if (overtaken) return;
+        draw(read);
+        this.#failed[what] = "";
+      })
+      .catch((error) => {
+        if (!overtaken) this.#failed[what] = failure + message(error);
+      });
+    return () => {
+      overtaken = true;
+    };
+  }
+}

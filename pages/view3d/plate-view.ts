@@ -1,0 +1,238 @@
+import {
+  Box3,
+  type BufferGeometry,
+  DoubleSide,
+  LineBasicMaterial,
+  LineSegments,
+  Mesh,
+  MeshBasicMaterial,
+  Plane,
+  Vector3,
+} from "three";
+import type { ReviewGeometry } from "../../protocol";
+import { partColor } from "../data/colors";
+import { creaseColor, creaseSet } from "./creases";
+import { pickUnder } from "./cut-pick";
+import { Lid, lidMaterial } from "./lid";
+import { partMaterial, SEE_THROUGH } from "./palette";
+import { geometryIn } from "./part-mesh";
+import { patchesOf } from "./patches";
+import { type BedLook, type Plate, THICKNESS } from "./plate";
+import { SUPPORT } from "./supports/layer";
+import { OVERHANG } from "./supports/marks";
+import { supportLines } from "./supports/review";
+import { Viewer } from "./viewer";
+
+/** With more triangles than this, parts are drawn without their creases. */
+const MOST_CREASED = 400_000;
+
+export type Fit = "plate" | "parts";
+
+/** A sliced plate: its parts on the printer's bed, cut at a layer, with the slicer's supports. */
+export class PlateView {
+  readonly #view: Viewer;
+  readonly #material = partMaterial(partColor(""));
+  readonly #lidMaterial = lidMaterial();
+  readonly #patchMaterial = new MeshBasicMaterial({
+    color: OVERHANG,
+    transparent: true,
+    opacity: 0.55,
+    depthTest: false,
+    depthWrite: false,
+    side: DoubleSide,
+  });
+  readonly #toolpathMaterial = new LineBasicMaterial({
+    color: SUPPORT,
+    transparent: true,
+    opacity: 0.9,
+  });
+  readonly #cut = new Plane(new Vector3(0, 0, -1));
+  #plate: Plate | undefined;
+  #plateKey = "";
+  #parts: Mesh | undefined;
+  #which = "";
+  #creases: ReturnType<typeof creaseSet> | undefined;
+  #patches: Mesh | undefined;
+  #toolpaths: LineSegments | undefined;
+  #layer: number | undefined;
+  #lid: Lid | undefined;
+  #fit: Fit = "plate";
+
+  /** Fails where the page can get no 3D context. */
+  constructor(host: HTMLElement, cube = true) {
+    this.#view = new Viewer(host, { cube });
+    this.#view.parts = () => (this.#parts ? [this.#parts] : []);
+    this.#view.shows = () => this.#framedBox();
+  }
+
+  /** The height of the highest part. */
+  get top(): number {
+    return this.#parts?.geometry.boundingBox?.max.z ?? 0;
+  }
+
+  setColor(filament: string): void {
+    this.#material.color.set(partColor(filament));
+    this.#lidMaterial.color.copy(this.#material.color);
+    this.#restyle();
+  }
+
+  setFit(fit: Fit): void {
+    if (fit === this.#fit) return;
+    this.#fit = fit;
+    this.#view.shown(true);
+  }
+
+  setPlate(width: number, depth: number, look: BedLook | undefined): void {
+    const key = [width, depth, look?.model, look?.texture].join();
+    if (key === this.#plateKey) return;
+    this.#plateKey = key;
+    this.#plate?.dispose();
+    this.#plate = this.#view.plate(width, depth, look);
+    this.#view.scene.add(this.#plate.object);
+    this.#close();
+    this.#view.shown();
+  }
+
+  /** `which` is the plate whose parts they are: the camera goes to another one's at once. */
+  setParts(stl: Uint8Array, which: string): void {
+    const geometry = geometryIn(stl);
+    geometry.computeBoundingBox();
+    this.#dropParts();
+    const parts = new Mesh(geometry, this.#material);
+    parts.renderOrder = 1;
+    pickUnder(parts, () => this.#layer ?? Number.POSITIVE_INFINITY);
+    this.#parts = parts;
+    this.#view.scene.add(parts);
+    this.#close();
+    setTimeout(() => this.#grow(parts));
+    const fresh = which !== this.#which;
+    this.#which = which;
+    this.#view.shown(fresh);
+  }
+
+  /** Cuts away all above a height, or nothing. */
+  setLayer(height: number | undefined): void {
+    if (height === this.#layer) return;
+    this.#layer = height;
+    this.#cut.constant = height ?? 0;
+    this.#view.clip(height === undefined ? [] : [this.#cut]);
+    this.#close();
+  }
+
+  /** What the look at the slice found, and the slicer's supports, which are hidden at first. */
+  setReview(review: ReviewGeometry | undefined): void {
+    this.#drop(this.#patches);
+    this.#drop(this.#toolpaths);
+    const patches = patchesOf(review?.findings ?? []);
+    this.#patches = patches && new Mesh(patches, this.#patchMaterial);
+    const lines = supportLines(review);
+    this.#toolpaths = lines && new LineSegments(lines, this.#toolpathMaterial);
+    if (this.#patches) {
+      this.#patches.renderOrder = 2;
+      this.#view.scene.add(this.#patches);
+    }
+    if (this.#toolpaths) {
+      this.#toolpaths.visible = false;
+      this.#view.scene.add(this.#toolpaths);
+    }
+    this.#restyle();
+  }
+
+  showSupports(on: boolean): void {
+    if (this.#toolpaths) this.#toolpaths.visible = on;
+    this.#restyle();
+  }
+
+  frame(): void {
+    this.#view.frame();
+  }
+
+  dispose(): void {
+    this.#plate?.dispose();
+    this.#dropParts();
+    this.#drop(this.#patches);
+    this.#drop(this.#toolpaths);
+    this.#lid?.dispose();
+    for (const material of [
+      this.#material,
+      this.#lidMaterial,
+      this.#patchMaterial,
+      this.#toolpathMaterial,
+    ])
+      material.dispose();
+    this.#view.dispose();
+  }
+
+  /** Puts the lid over the cut, where there is one. */
+  #close(): void {
+    this.#lid?.dispose();
+    this.#lid = undefined;
+    if (this.#layer !== undefined && this.#parts && this.#plate) {
+      this.#lid = new Lid(this.#parts.geometry, this.#lidMaterial, this.#plate, this.#layer);
+      this.#view.scene.add(this.#lid.object);
+    }
+    this.#view.draw();
+  }
+
+  /** Finds the creases once the parts themselves have been drawn. */
+  #grow(parts: Mesh): void {
+    const triangles = parts.geometry.getAttribute("position").count / 3;
+    if (parts !== this.#parts || triangles > MOST_CREASED) return;
+    this.#creases = creaseSet(parts.geometry);
+    this.#creases.renderOrder = 1;
+    this.#view.scene.add(this.#creases);
+    this.#restyle();
+  }
+
+  /** While supports show, parts are seen through. */
+  #restyle(): void {
+    const through = this.#toolpaths?.visible === true;
+    const material = this.#material;
+    if (material.transparent !== through) {
+      material.transparent = through;
+      material.opacity = through ? SEE_THROUGH : 1;
+      material.depthWrite = !through;
+      material.needsUpdate = true;
+    }
+    if (this.#creases) {
+      const { color, opacity } = creaseColor(material.color);
+      this.#creases.material.color.copy(color);
+      this.#creases.material.opacity = opacity;
+      this.#creases.visible = !through;
+    }
+    this.#view.draw();
+  }
+
+  #framedBox(): Box3 | undefined {
+    const plate =
+      this.#plate &&
+      new Box3(new Vector3(0, 0, -THICKNESS), new Vector3(this.#plate.width, this.#plate.depth, 0));
+    const parts = this.#parts?.geometry.boundingBox;
+    if (!parts) return plate;
+    if (this.#fit === "plate") return plate ? plate.union(parts) : parts;
+    const box = parts.clone();
+    const { x, y } = parts.getSize(new Vector3());
+    const margin = 0.25 * Math.max(x, y) + 10;
+    box.expandByVector(new Vector3(margin, margin, 0));
+    if (!plate) return box;
+    for (const axis of ["x", "y"] as const) {
+      box.min[axis] = Math.max(box.min[axis], plate.min[axis]);
+      box.max[axis] = Math.min(box.max[axis], plate.max[axis]);
+    }
+    box.min.z = Math.min(box.min.z, 0);
+    return box;
+  }
+
+  #dropParts(): void {
+    this.#creases?.material.dispose();
+    this.#creases?.removeFromParent();
+    this.#creases = undefined;
+    this.#drop(this.#parts);
+    this.#parts = undefined;
+  }
+
+  #drop(drawn: { geometry: BufferGeometry; removeFromParent(): unknown } | undefined): void {
+    drawn?.removeFromParent();
+    drawn?.geometry.dispose();
+  }
+}
