@@ -1,6 +1,5 @@
 import { Vector3 } from "three";
-import { ROOM } from "./columns";
-import { cellAt, type Heights } from "./grid";
+import { cellAt, type Grid, ROOM, type Spans } from "./grid";
 import type { SupportEstimate } from "./wants";
 
 /** Where a branch touches the part, and the height of the surface below. */
@@ -27,16 +26,19 @@ const TRUNK = 1.6;
 const X = new Vector3(1, 0, 0);
 const Z = new Vector3(0, 0, 1);
 
-/** Trunks that branch out to what they hold. */
-export function branches(over: Heights, under: Heights, plate: number): SupportEstimate {
+/** Trunks that branch out to what they hold; `floorBelow` gives the surface under a height. */
+export function branches(
+  grid: Grid,
+  held: readonly Spans[],
+  floorBelow: (cell: number, height: number) => number,
+): SupportEstimate {
   const body: number[] = [];
-  for (const tree of trees(contactsOf(over, under, plate))) {
+  for (const tree of trees(contactsOf(grid, held))) {
     const x = tree.reduce((sum, contact) => sum + contact.x, 0) / tree.length;
     const y = tree.reduce((sum, contact) => sum + contact.y, 0) / tree.length;
     const away = (contact: Contact) => Math.hypot(contact.x - x, contact.y - y);
     const highest = Math.min(...tree.map((contact) => contact.z - away(contact) / LEAN));
-    const cell = cellAt(over.grid, x, y);
-    const floor = cell < 0 ? plate : under.floorBelow(cell, highest, plate);
+    const floor = floorBelow(cellAt(grid, x, y), highest);
     const fork = new Vector3(x, y, Math.max(highest, floor));
     if (fork.z - floor > ROOM) tube(body, new Vector3(x, y, floor), fork, TRUNK);
     for (const contact of tree) {
@@ -52,35 +54,35 @@ export function branches(over: Heights, under: Heights, plate: number): SupportE
   return { body: new Float32Array(body), lines: new Float32Array() };
 }
 
-function contactsOf(over: Heights, under: Heights, plate: number): Contact[] {
-  const { side } = over.grid;
-  let stride = Math.max(1, Math.round(SPACING / side));
-  let blocks = merged(over, under, plate, stride);
+function contactsOf(grid: Grid, held: readonly Spans[]): Contact[] {
+  let stride = Math.max(1, Math.round(SPACING / grid.side));
+  let blocks = merged(grid, held, stride);
   while (blocks.length > MOST && stride <= WIDEST) {
     stride *= 2;
-    blocks = merged(over, under, plate, stride);
+    blocks = merged(grid, held, stride);
   }
-  return blocks.filter(({ z, floor }) => z - floor > ROOM).sort((a, b) => a.y - b.y || a.x - b.x);
+  return blocks.sort((a, b) => a.y - b.y || a.x - b.x);
 }
 
 /** One contact for all held heights of a block of cells that are within a millimetre. */
-function merged(over: Heights, under: Heights, plate: number, stride: number): Contact[] {
-  const { x0, y0, side, nx, ny } = over.grid;
+function merged(grid: Grid, held: readonly Spans[], stride: number): Contact[] {
+  const { x0, y0, side, nx } = grid;
   const blocks = new Map<string, Contact & { count: number }>();
-  for (let cell = 0; cell < nx * ny; cell++) {
+  held.forEach((spans, cell) => {
     const i = cell % nx;
     const j = Math.floor(cell / nx);
-    for (const z of over.over(cell)) {
+    for (let k = 0; k < spans.length; k += 2) {
+      const z = spans[k + 1] as number;
       const key = `${Math.floor(i / stride)},${Math.floor(j / stride)},${Math.round(z)}`;
       const block = blocks.get(key) ?? { x: 0, y: 0, z: 0, floor: 0, count: 0 };
       blocks.set(key, block);
       block.x += x0 + (i + 0.5) * side;
       block.y += y0 + (j + 0.5) * side;
       block.z += z;
-      block.floor += under.floorBelow(cell, z, plate);
+      block.floor += spans[k] as number;
       block.count++;
     }
-  }
+  });
   return [...blocks.values()].map(({ x, y, z, floor, count }) => ({
     x: x / count,
     y: y / count,

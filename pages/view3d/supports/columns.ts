@@ -1,25 +1,12 @@
-import type { Heights } from "./grid";
+import type { Grid, Spans } from "./grid";
 import type { SupportEstimate } from "./wants";
 
-/** In mm: what stands no higher above its floor than this gets no support. */
-export const ROOM = 0.3;
 /** In mm. Turned faces are never quite flat; steps as low as this are none. */
 const STEP = 1e-3;
 
-/** Heights from and to, in turn. */
-type Spans = readonly number[];
-
 /** A column in each cell from the surface below up to what it holds, drawn as one block with its neighbours. */
-export function columns(over: Heights, under: Heights, plate: number): SupportEstimate {
-  const { x0, y0, side, nx, ny } = over.grid;
-  const spans = Array.from(
-    { length: nx * ny },
-    (_, cell): Spans =>
-      over.over(cell).flatMap((height) => {
-        const floor = under.floorBelow(cell, height, plate);
-        return height - floor > ROOM ? [floor, height] : [];
-      }),
-  );
+export function columns(grid: Grid, spans: readonly Spans[]): SupportEstimate {
+  const { x0, y0, side, nx } = grid;
   const body: number[] = [];
   const lines: number[] = [];
   const wall = (px: number, py: number, qx: number, qy: number, low: number, high: number) => {

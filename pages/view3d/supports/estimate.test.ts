@@ -77,6 +77,8 @@ test("a column stands on what is below it", () => {
       [20, 10, 19.9],
     ],
   ]);
+  // The shelf lies on the first block, so there is no air between them.
+  expect(heights(2)).toEqual([]);
   expect(heights(7)).toEqual([8, 20]);
   expect(heights(12)).toEqual([0, 20]);
   expect(heights(17)).toEqual([0, 19.8]);

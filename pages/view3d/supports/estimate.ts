@@ -1,6 +1,6 @@
 import { branches } from "./branches";
 import { columns } from "./columns";
-import { gridOf, Heights } from "./grid";
+import { gridOf, Heights, ROOM, type Spans } from "./grid";
 import { heightOf, type Turn, uprightOf } from "./overhangs";
 import { heldTriangles, type SupportEstimate, type SupportRequest } from "./wants";
 
@@ -18,12 +18,25 @@ export function estimateSupports(request: SupportRequest): SupportEstimate {
   const grid = gridOf(corners, held);
   const over = new Heights(grid);
   for (const triangle of held) over.scan(corners, triangle, true);
-  const under = new Heights(grid);
+  const tops = new Heights(grid);
+  const undersides = new Heights(grid);
   const upright = uprightOf(turn);
   for (let triangle = 0; triangle < part.triangles; triangle++) {
-    if (heightOf(part.normals, 3 * triangle, upright) > WALL) under.scan(corners, triangle, false);
+    const up = heightOf(part.normals, 3 * triangle, upright);
+    if (Math.abs(up) > WALL) (up > 0 ? tops : undersides).scan(corners, triangle, false);
   }
-  return want.style === "tree" ? branches(over, under, lowest) : columns(over, under, lowest);
+  const floorBelow = (cell: number, height: number) => tops.floorBelow(cell, height, lowest);
+  const spans = Array.from(
+    { length: grid.nx * grid.ny },
+    (_, cell): Spans =>
+      over.over(cell).flatMap((height) => {
+        const floor = floorBelow(cell, height);
+        // Parts are often made of solids pushed into one another: such a face hangs over no air.
+        const inside = tops.countFrom(cell, height) > undersides.countFrom(cell, height);
+        return inside || height - floor <= ROOM ? [] : [floor, height];
+      }),
+  );
+  return want.style === "tree" ? branches(grid, spans, floorBelow) : columns(grid, spans);
 }
 
 /** Points, three numbers each, after a turn. */

@@ -8,12 +8,18 @@ export interface Grid {
   ny: number;
 }
 
+/** What is held up over one cell, the lowest first: the floor below it and its height, in turn. */
+export type Spans = readonly number[];
+
+/** In mm: what is no higher above its floor than this gets no support. */
+export const ROOM = 0.3;
+
 const MIN_CELL = 1;
 const MAX_CELLS = 12_000;
 /** Heights over one cell that differ by less, in mm, are one. */
 const SAME = 0.05;
-/** A middle on a triangle's edge counts for the triangles on both sides. */
-const EDGE = 1e-6;
+/** In cells: heights are taken this far from the middle, where hardly any triangles' edges meet. */
+const ASIDE = [0.00137, 0.00241] as const;
 /** Triangles seen edge-on from above have no more area than this. */
 const EDGE_ON = 1e-9;
 
@@ -67,7 +73,16 @@ export class Heights {
     return found.sort((a, b) => a - b);
   }
 
-  /** The highest surface clearly below a height, else the plate. */
+  /** How many there are over a cell at a height and above. */
+  countFrom(cell: number, height: number): number {
+    let count = 0;
+    for (let k = this.#newest[cell] as number; k >= 0; k = this.#before[k] as number) {
+      if ((this.#heights[k] as number) > height - SAME) count++;
+    }
+    return count;
+  }
+
+  /** The highest surface clearly below a height; else, and outside the grid, the plate. */
   floorBelow(cell: number, height: number, plate: number): number {
     let floor = plate;
     for (let k = this.#newest[cell] as number; k >= 0; k = this.#before[k] as number) {
@@ -77,21 +92,23 @@ export class Heights {
     return floor;
   }
 
-  /** Adds a triangle's height at the middle of each cell it lies over; with `merge`, only new heights. */
+  /** Adds a triangle's height over each cell that it covers; with `merge`, only new heights. */
   scan(corners: Float32Array, triangle: number, merge: boolean): void {
     const { x0, y0, side, nx, ny } = this.grid;
     const at = 9 * triangle;
-    // In cells, from the middle of the first one.
-    const ax = ((corners[at] as number) - x0) / side - 0.5;
-    const ay = ((corners[at + 1] as number) - y0) / side - 0.5;
-    const bx = ((corners[at + 3] as number) - x0) / side - 0.5;
-    const by = ((corners[at + 4] as number) - y0) / side - 0.5;
-    const cx = ((corners[at + 6] as number) - x0) / side - 0.5;
-    const cy = ((corners[at + 7] as number) - y0) / side - 0.5;
-    const left = Math.max(0, Math.ceil(Math.min(ax, bx, cx) - EDGE));
-    const right = Math.min(nx - 1, Math.floor(Math.max(ax, bx, cx) + EDGE));
-    const front = Math.max(0, Math.ceil(Math.min(ay, by, cy) - EDGE));
-    const back = Math.min(ny - 1, Math.floor(Math.max(ay, by, cy) + EDGE));
+    // In cells, from near the middle of the first one.
+    const x = x0 / side + 0.5 + ASIDE[0];
+    const y = y0 / side + 0.5 + ASIDE[1];
+    const ax = (corners[at] as number) / side - x;
+    const ay = (corners[at + 1] as number) / side - y;
+    const bx = (corners[at + 3] as number) / side - x;
+    const by = (corners[at + 4] as number) / side - y;
+    const cx = (corners[at + 6] as number) / side - x;
+    const cy = (corners[at + 7] as number) / side - y;
+    const left = Math.max(0, Math.ceil(Math.min(ax, bx, cx)));
+    const right = Math.min(nx - 1, Math.floor(Math.max(ax, bx, cx)));
+    const front = Math.max(0, Math.ceil(Math.min(ay, by, cy)));
+    const back = Math.min(ny - 1, Math.floor(Math.max(ay, by, cy)));
     const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay);
     if (left > right || front > back || Math.abs(area) < EDGE_ON) return;
     const az = corners[at + 2] as number;
@@ -102,7 +119,7 @@ export class Heights {
         const a = ((bx - i) * (cy - j) - (cx - i) * (by - j)) / area;
         const b = ((cx - i) * (ay - j) - (ax - i) * (cy - j)) / area;
         const c = 1 - a - b;
-        if (a < -EDGE || b < -EDGE || c < -EDGE) continue;
+        if (a < 0 || b < 0 || c < 0) continue;
         this.#add(j * nx + i, a * az + b * bz + c * cz, merge);
       }
     }
