@@ -15,7 +15,7 @@ import {
 import { CameraFollow } from "./camera-follow";
 import { openContext } from "./context";
 import { followChoices } from "./follow-choices.svelte";
-import { UP } from "./framing";
+import { UP, VIEW } from "./framing";
 import { Lights } from "./lights";
 import { Navigation } from "./navigation";
 import { Overlays } from "./overlays";
@@ -77,6 +77,9 @@ export class Viewer {
     host.append(canvas);
 
     camera.up.copy(UP);
+    // As it will look at what is shown, so that the cube stands right before anything is.
+    camera.position.copy(VIEW);
+    camera.lookAt(0, 0, 0);
     scene.environmentIntensity = ROOM;
     // The room's up is the scene's z.
     scene.environmentRotation.set(Math.PI / 2, 0, 0);
