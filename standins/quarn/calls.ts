@@ -17,7 +17,7 @@ import {
   file_quarn_v1_tags,
   StillWorkingSchema,
 } from "../../protocol";
-import { PARTS } from "./parts";
+import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
 import { plain } from "./records";
 
@@ -125,13 +125,13 @@ class KeptAnswers {
   }
 }
 
-/** The services of all parts. */
+/** The services of all features. */
 export function routes(quarn: Quarn): (router: ConnectRouter) => void {
   const kept = new KeptAnswers(quarn);
   return (router) => {
-    // What no part answers is refused as not implemented; a part's own answers come after and hold.
+    // What no feature answers is refused as not implemented; a feature's own answers come after and hold.
     for (const { services } of FILES) for (const service of services) router.service(service, {});
-    for (const { service, methods } of PARTS.flatMap((part) => part.services)) {
+    for (const { service, methods } of FEATURES.flatMap((feature) => feature.services)) {
       const answered: Record<string, unknown> = {};
       for (const [name, work] of Object.entries(methods(quarn))) {
         const method = service.method[name];

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import type { Seed } from "./part";
-import { PARTS } from "./parts";
+import type { Seed } from "./feature";
+import { FEATURES } from "./features";
 import { PORTS, whoAt } from "./ports";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
@@ -56,7 +56,7 @@ export async function host(folder: string, options: HostOptions = {}) {
   const last = await waitForOthers(place);
   const quarn = new Quarn(folder, speed);
   if (!isSown(quarn)) await sow(quarn, seed);
-  for (const part of PARTS) part.start?.(quarn);
+  for (const feature of FEATURES) feature.start?.(quarn);
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;

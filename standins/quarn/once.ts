@@ -1,6 +1,6 @@
 import type { Quarn } from "./quarn";
 
-/** What several parts of the program share: one for each quarn, made when it is first asked for. */
+/** What several features share: one for each quarn, made when it is first asked for. */
 export function once<T>(make: (quarn: Quarn) => T): (quarn: Quarn) => T {
   const made = new WeakMap<Quarn, { it: T }>();
   return (quarn) => {

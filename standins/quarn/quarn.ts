@@ -1,7 +1,7 @@
-// The program's memory and what all its parts share. A part reads and puts records in the tables
-// below; `quarn.change` keeps several of them whole or not at all. Everyone who watches is told of
-// changed records by the tables themselves: parts call `quarn.changes.tell` only for what is in no
-// table. Tables that only one part needs are made there with `quarn.records.table`.
+// The program's memory and what all its features share. A feature reads and puts records in the
+// tables below; `quarn.change` keeps several of them whole or not at all. Everyone who watches is told
+// of changed records by the tables themselves: features call `quarn.changes.tell` only for what is in
+// no table. Tables that only one feature needs are made there with `quarn.records.table`.
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { hostname } from "node:os";

@@ -1,5 +1,5 @@
-import type { Seed } from "./part";
-import { PARTS } from "./parts";
+import type { Seed } from "./feature";
+import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
 
 export const isSeed = (name: unknown): name is Seed =>
@@ -16,7 +16,7 @@ export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
   try {
     await quarn.records.renew(async () => {
       quarn.clear();
-      for (const part of PARTS) await part.seed?.(quarn, seed);
+      for (const feature of FEATURES) await feature.seed?.(quarn, seed);
       seedOf(quarn).value = seed;
     });
   } finally {

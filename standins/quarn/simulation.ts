@@ -9,8 +9,8 @@ import {
 import { Code, ConnectError } from "@connectrpc/connect";
 import { BedSchema, EntrySchema, JobSchema, PrinterSchema, WatchEventSchema } from "../../protocol";
 import { type CallLog, methodNamed } from "./calls";
-import type { Control } from "./part";
-import { PARTS } from "./parts";
+import type { Control } from "./feature";
+import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
 import { found, invalid } from "./refusals";
 import { isSeed, sow } from "./seeds";
@@ -143,7 +143,7 @@ export function simulationOf(
       return {};
     },
   };
-  for (const part of PARTS) Object.assign(controls, part.controls?.(quarn));
+  for (const feature of FEATURES) Object.assign(controls, feature.controls?.(quarn));
   return async (command) => {
     const told = {};
     for (const [name, value] of Object.entries(command))

@@ -5,8 +5,8 @@ import type { DescService } from "@bufbuild/protobuf";
 import { type Client, createClient, createRouterTransport } from "@connectrpc/connect";
 import { onTestFinished, vi } from "vitest";
 import { routes } from "./calls";
-import type { Seed } from "./part";
-import { PARTS } from "./parts";
+import type { Seed } from "./feature";
+import { FEATURES } from "./features";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
 
@@ -22,7 +22,7 @@ export function testFolder(): string {
 export async function testQuarn({ folder = testFolder(), seed = "empty" as Seed } = {}) {
   const quarn = new Quarn(folder);
   if (!isSown(quarn)) await sow(quarn, seed);
-  for (const part of PARTS) part.start?.(quarn);
+  for (const feature of FEATURES) feature.start?.(quarn);
   const transport = createRouterTransport(routes(quarn));
   let open = true;
   const close = () => {

@@ -9,8 +9,8 @@ import {
 } from "../../../protocol";
 import { sha256 } from "../blobs";
 import { drawn } from "../drawings";
+import type { Seed } from "../feature";
 import { newId } from "../library/library";
-import type { Seed } from "../part";
 import type { Quarn } from "../quarn";
 import { FILAMENTS } from "../slicer/filaments";
 import { keepSlice, sliceNow, sliceOf } from "../slicer/slicing";

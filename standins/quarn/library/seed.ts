@@ -1,5 +1,6 @@
 import type { Entry } from "../../../protocol";
 import { drawn } from "../drawings";
+import type { Seed } from "../feature";
 import { DEMO_PARTS, type DemoPart } from "../mesh/demo-parts";
 import { part } from "../mesh/shapes";
 import { type Soup, transformed } from "../mesh/soup";
@@ -10,7 +11,6 @@ import {
   registrationOf,
   shapeAt,
 } from "../onshape/documents";
-import type { Seed } from "../part";
 import type { Quarn } from "../quarn";
 import { libraryOf } from "./library";
 import { type Derived, derive } from "./reading";

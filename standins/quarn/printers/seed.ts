@@ -6,7 +6,7 @@ import {
   type PresetSetting,
   PresetSettingSchema,
 } from "../../../protocol";
-import type { Seed } from "../part";
+import type { Seed } from "../feature";
 import type { Quarn } from "../quarn";
 import { printerOf } from "./adding";
 import { createPlate, putPlate } from "./build-plates";

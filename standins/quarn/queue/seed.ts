@@ -14,7 +14,7 @@ import {
   PrinterStatus,
   Verdict,
 } from "../../../protocol";
-import type { Seed } from "../part";
+import type { Seed } from "../feature";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
 import type { Quarn } from "../quarn";

@@ -1,5 +1,5 @@
 import { HistoryService, JobSchema, JobState, QueueService } from "../../../protocol";
-import { callerOf, type Part, serve } from "../part";
+import { callerOf, type Feature, serve } from "../feature";
 import { end } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { withFields } from "../records";
@@ -28,7 +28,7 @@ function setJob(quarn: Quarn, id: string, fields: Record<string, unknown>): void
   quarn.jobs.put(withFields(JobSchema, quarn.jobs.get(id) ?? job, fields as never));
 }
 
-export const queue: Part = {
+export const queue: Feature = {
   services: [
     serve(QueueService, (quarn) => ({
       listQueue: () => {

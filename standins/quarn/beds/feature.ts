@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, BedService, FolderService, ListBedsResponseSchema } from "../../../protocol";
+import { callerOf, type Feature, isBinary, serve } from "../feature";
 import { newId } from "../library/library";
-import { callerOf, isBinary, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
 import { changeFolder, deleteFolder, folderAt, makeFolder, moveBeds, moveFolders } from "./folders";
@@ -28,7 +28,7 @@ function copyOf({ name, title, folderId, items, settings, target, tags, note }: 
   };
 }
 
-export const beds: Part = {
+export const beds: Feature = {
   services: [
     serve(BedService, (quarn) => {
       const sets = setsOf(quarn);

@@ -1,7 +1,7 @@
 import { ElementType, OnshapeService, Topic } from "../../../protocol";
+import { type Feature, serve } from "../feature";
 import { libraryOf } from "../library/library";
 import { picture } from "../mesh/picture";
-import { type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
 import {
@@ -59,7 +59,7 @@ async function pictureAt(href: string): Promise<Uint8Array> {
   return drawn;
 }
 
-export const onshape: Part = {
+export const onshape: Feature = {
   services: [
     serve(OnshapeService, (quarn) => ({
       onshapeStatus: () => statusOf(quarn).value,

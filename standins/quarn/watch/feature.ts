@@ -1,7 +1,7 @@
 import { WatchService } from "../../../protocol";
-import { type Part, serve } from "../part";
+import { type Feature, serve } from "../feature";
 
-export const watch: Part = {
+export const watch: Feature = {
   services: [
     serve(WatchService, (quarn) => ({
       watch: (_request, context) => quarn.changes.watch(quarn.printers.list(), context.signal),

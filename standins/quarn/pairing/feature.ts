@@ -1,8 +1,8 @@
 import { PairService } from "../../../protocol";
-import { type Part, serve } from "../part";
+import { type Feature, serve } from "../feature";
 import { VERSION } from "../version";
 
-export const pairing: Part = {
+export const pairing: Feature = {
   services: [
     serve(PairService, (quarn) => ({
       about: () => ({ ...quarn.identity, version: VERSION }),

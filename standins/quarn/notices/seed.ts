@@ -1,10 +1,9 @@
 import { JobState } from "../../../protocol";
-import { notify } from "../notices/notifications";
-import type { Seed } from "../part";
+import type { Seed } from "../feature";
 import type { Quarn } from "../quarn";
 import { grown } from "../queue/grown";
 import { filesOf } from "../queue/prints-kept";
-import { setRegistry, setVision } from "./settings";
+import { notify } from "./notifications";
 
 const HOUR = 3_600_000;
 
@@ -15,10 +14,8 @@ const ANSWERS = [
 ];
 
 /** One question that waits, news, and what was asked and answered before. */
-export async function seedRest(quarn: Quarn, seed: Seed): Promise<void> {
+export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
   if (seed === "empty") return;
-  setVision(quarn, { key: "sk-or-v1-a-key-for-the-simulation" });
-  setRegistry(quarn, "https://parts.example", "a key for the simulation");
   const at = (hours: number) => BigInt(quarn.clock.now() - Math.round(hours * HOUR));
   const files = filesOf(quarn);
 

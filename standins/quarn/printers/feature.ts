@@ -1,5 +1,5 @@
 import { Axis, PrinterSchema, PrinterService } from "../../../protocol";
-import { callerOf, type Part, serve } from "../part";
+import { callerOf, type Feature, serve } from "../feature";
 import type { Quarn } from "../quarn";
 import { withFields } from "../records";
 import { found, invalid, refusal } from "../refusals";
@@ -90,7 +90,7 @@ function confirmTrays(quarn: Quarn): void {
   }
 }
 
-export const printers: Part = {
+export const printers: Feature = {
   services: [
     serve(PrinterService, (quarn) => ({
       listPrinters: () => ({ printers: quarn.printers.list() }),

@@ -7,8 +7,8 @@ import {
   TagService,
   TaskKind,
 } from "../../../protocol";
+import { callerOf, type Feature, isBinary, serve } from "../feature";
 import { tasksOf } from "../notices/tasks";
-import { callerOf, isBinary, type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
@@ -74,7 +74,7 @@ function countPrints(quarn: Quarn): void {
   });
 }
 
-export const library: Part = {
+export const library: Feature = {
   services: [
     serve(LibraryService, (quarn) => ({
       listEntries: (_, context) => {

@@ -1,4 +1,4 @@
-// How a folder of the program joins it: it exports one `Part`, which stands in the list in parts.ts.
+// How a folder of the program joins it: it exports one `Feature`, which stands in the list in features.ts.
 import type { DescService } from "@bufbuild/protobuf";
 import type { HandlerContext, ServiceImpl } from "@connectrpc/connect";
 import type { Quarn } from "./quarn";
@@ -30,9 +30,9 @@ export const isBinary = ({ requestHeader }: HandlerContext) =>
 /** "demo" looks like a small shop that has printed for a year, "large" holds thousands of things. */
 export type Seed = "demo" | "empty" | "large";
 
-export interface Part {
+export interface Feature {
   services: Service[];
-  /** Puts in place what a new quarn of this kind begins with; parts do so in the list's order. */
+  /** Puts in place what a new quarn of this kind begins with; features do so in the list's order. */
   seed?(quarn: Quarn, seed: Seed): void | Promise<void>;
   /** What goes on by itself, from the program's start on. */
   start?(quarn: Quarn): void;

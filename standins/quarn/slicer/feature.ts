@@ -2,8 +2,8 @@ import { create, type JsonObject } from "@bufbuild/protobuf";
 import { type Catalog, CatalogSchema, SliceService, Topic } from "../../../protocol";
 import { sha256 } from "../blobs";
 import { drawn } from "../drawings";
+import { type Feature, serve } from "../feature";
 import { once } from "../once";
-import { type Part, serve } from "../part";
 import type { Quarn } from "../quarn";
 import { messages, withFields } from "../records";
 import { found } from "../refusals";
@@ -26,7 +26,7 @@ const catalogOf = once((quarn: Quarn) => {
   };
 });
 
-export const slicer: Part = {
+export const slicer: Feature = {
   services: [
     serve(SliceService, (quarn) => ({
       listPresets: () => ({ catalog: catalogOf(quarn).value }),

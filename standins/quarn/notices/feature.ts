@@ -1,0 +1,48 @@
+import { fromJson, type JsonObject } from "@bufbuild/protobuf";
+import {
+  NotificationSchema,
+  NotificationService,
+  TaskSchema,
+  TaskService,
+} from "../../../protocol";
+import { callerOf, type Feature, serve } from "../feature";
+import { answer, expireOld, newestFirst, notify, see } from "./notifications";
+import { seedNotices } from "./seed";
+import { tasksOf } from "./tasks";
+
+const EXPIRE_EVERY_MS = 60_000;
+const LISTED = 50;
+
+export const notices: Feature = {
+  services: [
+    serve(NotificationService, (quarn) => ({
+      listNotifications: ({ limit }) => ({
+        notifications: newestFirst(quarn).slice(0, limit || LISTED),
+      }),
+      answerNotification: ({ id, choice, device }, context) => {
+        answer(quarn, id, choice, device, callerOf(quarn, context));
+        return {};
+      },
+      seeNotifications: ({ ids }) => {
+        see(quarn, ids);
+        return {};
+      },
+      attend: () => ({}),
+    })),
+    serve(TaskService, (quarn) => ({
+      listTasks: () => ({ tasks: tasksOf(quarn).list(), finished: tasksOf(quarn).finished }),
+    })),
+  ],
+  seed: seedNotices,
+  start: (quarn) => quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn)),
+  controls: (quarn) => ({
+    notify: (notice: JsonObject) => {
+      const { id } = notify(quarn, fromJson(NotificationSchema, notice));
+      return { id };
+    },
+    task: (task: JsonObject) => {
+      const { id } = tasksOf(quarn).put(fromJson(TaskSchema, task));
+      return { id };
+    },
+  }),
+};

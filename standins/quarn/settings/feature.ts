@@ -1,0 +1,83 @@
+import { SettingsService, Topic } from "../../../protocol";
+import { type Feature, serve } from "../feature";
+import type { Quarn } from "../quarn";
+import { filesOf } from "../queue/prints-kept";
+import {
+  allSettings,
+  checkRegistry,
+  setCheckEvery,
+  setMaterialDefaults,
+  setOnshape,
+  setReach,
+  setRegistry,
+  setViewControls,
+  setVision,
+} from "./settings";
+import { storageOf } from "./storage";
+
+const MONTH = 30 * 24 * 3_600_000;
+
+/** How many camera pictures were looked at in the last month, and ever. */
+function looks(quarn: Quarn): { month: number; total: number } {
+  const times = filesOf(quarn)
+    .details.list()
+    .flatMap(({ checks }) => checks.map(({ at }) => Number(at)));
+  const since = quarn.clock.now() - MONTH;
+  return { month: times.filter((at) => at > since).length, total: times.length };
+}
+
+export const settings: Feature = {
+  services: [
+    serve(SettingsService, (quarn) => ({
+      getSettings: () => allSettings(quarn, looks(quarn)),
+      setViewControls: ({ controls }) => {
+        setViewControls(quarn, controls);
+        return {};
+      },
+      setCheckEvery: ({ seconds }) => {
+        setCheckEvery(quarn, seconds);
+        return {};
+      },
+      setVision: (change) => {
+        setVision(quarn, change);
+        return {};
+      },
+      setMaterialDefaults: ({ defaults }) => ({ resliced: setMaterialDefaults(quarn, defaults) }),
+      setOnshapeSettings: (change) => {
+        setOnshape(quarn, change);
+        return {};
+      },
+      setReach: ({ address, key }) => {
+        setReach(quarn, address, key);
+        return {};
+      },
+      setRegistry: ({ url, key }) => {
+        setRegistry(quarn, url, key);
+        return {};
+      },
+      checkRegistry: () => checkRegistry(quarn),
+      getStorage: () => ({ storage: storageOf(quarn).report() }),
+      moveStorage: ({ folder }) => {
+        storageOf(quarn).moveTo(folder);
+        return {};
+      },
+      locateFile: ({ sha256 }) => storageOf(quarn).locate(sha256),
+      reportTelemetry: () => ({}),
+    })),
+  ],
+  seed(quarn, seed) {
+    if (seed === "empty") return;
+    setVision(quarn, { key: "sk-or-v1-a-key-for-the-simulation" });
+    setRegistry(quarn, "https://parts.example", "a key for the simulation");
+  },
+  start: (quarn) => storageOf(quarn).start(),
+  controls: (quarn) => ({
+    /** The drive that holds the files is taken away; no name brings it back. */
+    drive: (name: string) => {
+      quarn.blobs.away = name;
+      quarn.changes.tell(Topic.STORAGE);
+      quarn.changes.send();
+      return {};
+    },
+  }),
+};
