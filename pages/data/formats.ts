@@ -55,7 +55,7 @@ function short(n: number): string {
 
 const hourAndMinute = new Intl.DateTimeFormat("en-US", { hour: "numeric", minute: "2-digit" });
 export const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
-const monthDayAndYear = new Intl.DateTimeFormat("en-US", {
+export const monthDayAndYear = new Intl.DateTimeFormat("en-US", {
   month: "short",
   day: "numeric",
   year: "numeric",

@@ -1,12 +1,12 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { BedSchema, JobSchema, JobState, SliceState } from "../../protocol";
+import { zoomBox } from "../kit/floating/zoom";
 import { keeping } from "../server/compare";
 import { blockTip, timesLine } from "./block-words";
 import { listed, partsOf, subtitleOf } from "./parts";
 import { clearWords, factsLine, whereOf } from "./row-words";
 import type { Span } from "./timeline";
-import { zoomBox } from "./zoom";
 
 const job = (init: MessageInitShape<typeof JobSchema>) =>
   create(JobSchema, { state: JobState.QUEUED, ...init });

@@ -1,8 +1,6 @@
 import type { Attachment } from "svelte/attachments";
-import { type Bed, SliceState } from "../../protocol";
-import { blobUrl } from "../server/transport";
 
-/** The most pixels a side of the enlarged picture takes. */
+/** The most pixels a side of the enlarged picture takes, where nothing else is said. */
 const LARGEST = 380;
 const MARGIN = 12;
 
@@ -15,38 +13,45 @@ export interface Zoom {
 /** Shows a picture enlarged, or none. */
 export type OnZoom = (zoom?: Zoom) => void;
 
-/** The picture of a bed's slice. */
-export function pictureOf(bed: Bed | undefined): string | undefined {
-  const thumbnail = bed?.sliceState === SliceState.READY && bed.summary?.thumbnailSha256;
-  return thumbnail ? blobUrl(thumbnail) : undefined;
-}
-
-/** Enlarges an element's picture while the pointer is on it. */
-export function zooms(src: string | undefined, onzoom: OnZoom): Attachment {
+/** Enlarges an element's picture while the pointer rests on it, after so many milliseconds. */
+export function zooms(src: string | undefined, onzoom: OnZoom, after = 0): Attachment {
   return (element) => {
     if (!src) return;
     let shown = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const show = () => {
       shown = true;
       onzoom({ src, rect: element.getBoundingClientRect() });
     };
+    const enter = () => {
+      if (after > 0) timer = setTimeout(show, after);
+      else show();
+    };
     const hide = () => {
+      clearTimeout(timer);
       if (shown) onzoom();
       shown = false;
     };
-    element.addEventListener("pointerenter", show);
+    element.addEventListener("pointerenter", enter);
     element.addEventListener("pointerleave", hide);
+    element.addEventListener("pointerdown", hide);
     return () => {
-      element.removeEventListener("pointerenter", show);
+      element.removeEventListener("pointerenter", enter);
       element.removeEventListener("pointerleave", hide);
+      element.removeEventListener("pointerdown", hide);
       hide();
     };
   };
 }
 
 /** The square beside a thumbnail in which its picture is enlarged. */
-export function zoomBox({ left, right, top, bottom }: Zoom["rect"], width: number, height: number) {
-  const side = Math.min(LARGEST, width - 2 * MARGIN, height - 2 * MARGIN);
+export function zoomBox(
+  { left, right, top, bottom }: Zoom["rect"],
+  width: number,
+  height: number,
+  largest = LARGEST,
+) {
+  const side = Math.min(largest, width - 2 * MARGIN, height - 2 * MARGIN);
   const beside = right + MARGIN;
   const fits = beside + side + MARGIN <= width;
   const middle = (top + bottom) / 2;

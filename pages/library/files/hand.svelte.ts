@@ -1,0 +1,124 @@
+import type { Attachment } from "svelte/attachments";
+import type { Browser, MenuLine } from "./browser.svelte";
+import { heldIn, press } from "./keys";
+
+/** On these a press is their own and begins no rubber band. */
+const CONTROLS = "button, input, a, select, textarea";
+/** Keys pressed in these stay there. */
+const TYPED_IN = "input, textarea, select, [role=menu]";
+
+/** The item that an event is about; none on empty space and on controls that stand apart. */
+function itemAt({ target }: Event): string | undefined {
+  const at = target as Element;
+  if (at.closest("[data-apart]")) return undefined;
+  return at.closest<HTMLElement>("[data-item]")?.dataset.item;
+}
+
+/** Hears what mouse and keyboard do to the list, and tells the browser. */
+export class Hand {
+  menu = $state.raw<{ x: number; y: number; lines: MenuLine[] }>();
+  readonly #browser: Browser;
+  /** The last press was on a control that stands apart. */
+  #apart = false;
+
+  constructor(browser: Browser) {
+    this.#browser = browser;
+  }
+
+  closeMenu(): void {
+    this.menu = undefined;
+  }
+
+  /** One set of listeners for the list, however many items it has. */
+  readonly take: Attachment<HTMLElement> = (list) => {
+    const browser = this.#browser;
+    const { band, dragging } = browser;
+    const listeners = new AbortController();
+    const on = <Name extends keyof HTMLElementEventMap>(
+      name: Name,
+      listener: (event: HTMLElementEventMap[Name]) => void,
+    ) => list.addEventListener(name, listener, listeners);
+    /** The pointer's place in what the list shows. */
+    const spot = ({ clientX, clientY }: MouseEvent) => {
+      const { left, top } = list.getBoundingClientRect();
+      return [clientX - left + list.scrollLeft, clientY - top + list.scrollTop] as const;
+    };
+
+    on("focusin", () => {
+      browser.focused = true;
+    });
+    on("focusout", ({ relatedTarget }) => {
+      browser.focused = list.contains(relatedTarget as Node | null);
+    });
+    on("keydown", (event) => {
+      const at = event.target as Element;
+      if (event.isComposing || at.closest(TYPED_IN)) return;
+      // A button is pressed by these itself.
+      if (at !== list && (event.key === "Enter" || event.key === " ")) return;
+      if (!press(browser, event)) return;
+      event.preventDefault();
+      event.stopPropagation();
+    });
+
+    on("click", (event) => {
+      const id = itemAt(event);
+      if (id === undefined) return;
+      browser.click(id, heldIn(event));
+      browser.focus();
+    });
+    on("dblclick", (event) => {
+      const item = browser.listing.tree.byId.get(itemAt(event) ?? "");
+      if (item) browser.open([item]);
+    });
+    on("contextmenu", (event) => this.#ask(event, list));
+
+    on("pointerdown", (event) => {
+      const at = event.target as Element;
+      this.#apart = at.closest("[data-apart]") !== null;
+      const [x, y] = spot(event);
+      const onBar = event.offsetX >= list.clientWidth && at === list;
+      if (event.button !== 0 || onBar || at.closest(`[data-item], ${CONTROLS}`)) return;
+      event.preventDefault();
+      browser.renaming.commit();
+      browser.focus();
+      list.setPointerCapture(event.pointerId);
+      band.start(x, y, heldIn(event));
+    });
+    on("pointermove", (event) => band.move(...spot(event)));
+    on("pointerup", () => band.release());
+    on("pointercancel", () => band.cancel());
+
+    on("dragstart", (event) => {
+      const id = itemAt(event);
+      if (id === undefined || this.#apart) event.preventDefault();
+      else browser.startDrag(event, id);
+    });
+    on("dragover", (event) => {
+      const item = browser.listing.tree.byId.get(itemAt(event) ?? "");
+      dragging.over(event, item?.folder ? item.id : undefined);
+    });
+    on("dragleave", ({ relatedTarget }) => {
+      if (!list.contains(relatedTarget as Node | null)) dragging.hot = undefined;
+    });
+    on("drop", (event) => dragging.drop(event));
+    on("dragend", () => dragging.end());
+    return () => listeners.abort();
+  };
+
+  #ask(event: PointerEvent, list: HTMLElement): void {
+    const at = event.target as Element;
+    if (at.closest(TYPED_IN)) return;
+    event.preventDefault();
+    const browser = this.#browser;
+    const row = at.closest<HTMLElement>("[data-item]");
+    browser.focus();
+    // Asked for by a key, the menu is for what is picked, and opens there.
+    const picked = event.pointerType ? null : list.querySelector(`[aria-selected="true"]`);
+    const { left, bottom } = (picked ?? list).getBoundingClientRect();
+    const [x, y] = picked ? [left + 24, bottom] : [event.clientX, event.clientY];
+    const lines = browser.menuFor(
+      row?.dataset.item ?? picked?.getAttribute("data-item") ?? undefined,
+    );
+    this.menu = lines.length > 0 ? { x, y, lines } : undefined;
+  }
+}

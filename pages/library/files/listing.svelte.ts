@@ -1,0 +1,125 @@
+import { now } from "../../data/clock.svelte";
+import { plural } from "../../data/formats";
+import { period } from "../../kit/dates";
+import { type Column, carried, fitting } from "./columns";
+import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
+import { layOut, measures } from "./layout";
+import { type Group, grouped, sorted } from "./order";
+import type { Shown, SizeName } from "./shown.svelte";
+import { Sight } from "./sight.svelte";
+
+const MINUTE_MS = 60_000;
+/** The least width of the names before a column gives way to them, in pixels. */
+const NAME_ROOM: Record<SizeName, number> = { small: 128, medium: 144, large: 160 };
+/** What a row has beside its columns. */
+const ROW_SIDES = 32;
+
+/** What a page lists. */
+export interface Listed {
+  /** Everything that may be shown, at any depth. */
+  readonly items: readonly FileItem[];
+  /** The name of the top. */
+  readonly top?: string | undefined;
+  /** One thing that is listed, and several. */
+  readonly noun?: readonly [string, string] | undefined;
+}
+
+export interface TreeRow {
+  item: FileItem;
+  depth: number;
+}
+
+/** What of a page's items is drawn, in which order and where. */
+export class Listing {
+  readonly #shown: Shown;
+  readonly #listed: Listed;
+  readonly sight = new Sight();
+  search = $state("");
+
+  readonly top = $derived.by(() => this.#listed.top ?? "Files");
+  readonly noun = $derived.by(() => this.#listed.noun ?? (["item", "items"] as const));
+  readonly tree = $derived.by(() => tree(this.#listed.items));
+  readonly minute = $derived(Math.floor(now.ms / MINUTE_MS) * MINUTE_MS);
+  readonly searching = $derived(this.search.trim() !== "");
+  /** The folders from the top down to the open one. */
+  readonly here = $derived.by(() => path(this.tree, this.#shown.folder));
+  readonly where = $derived.by(() => this.here.at(-1)?.name ?? this.top);
+  /** A search shows what it finds in one list, also in the tree. */
+  readonly flat = $derived.by(() => this.#shown.view !== "tree" || this.searching);
+  /** The view that is drawn. */
+  readonly view = $derived.by(() =>
+    this.flat && this.#shown.view === "tree" ? "list" : this.#shown.view,
+  );
+
+  readonly #rows = $derived.by(() => (this.flat ? [] : this.#rowsIn(this.#shown.folder, 0)));
+  readonly groups: Group[] = $derived.by(() => {
+    if (!this.flat) return [{ title: "", items: this.#rows.map(({ item }) => item) }];
+    const { folder, sort } = this.#shown;
+    const items = this.searching
+      ? found(this.tree, folder, this.search)
+      : inFolder(this.tree, folder);
+    return grouped(this.tree, items, sort, (ms) => period(ms, this.minute));
+  });
+  readonly drawn = $derived(this.groups.flatMap(({ items }) => items));
+  readonly chosen = $derived.by(() => {
+    const { picked } = this.#shown.picks;
+    return picked.size > 0 ? this.drawn.filter(({ id }) => picked.has(id)) : [];
+  });
+  /** What opens when the chosen items are opened: folders only where there are no files. */
+  readonly opening = $derived.by(() => {
+    const files = this.chosen.filter(({ folder }) => !folder);
+    return files.length > 0 ? files : this.chosen;
+  });
+
+  readonly #carried = $derived.by(() => carried(this.#listed.items, this.#shown.sort.by));
+  readonly columns: Column[] = $derived.by(() => {
+    const { view, size, sort } = this.#shown;
+    if (view === "icons") return [];
+    const { width } = this.sight;
+    const room = width && Math.max(1, width - ROW_SIDES);
+    return fitting(this.#carried, sort.by, room, NAME_ROOM[this.flat ? size : "small"]);
+  });
+  readonly layout = $derived.by(() =>
+    layOut(this.groups, this.sight.width, measures(this.view, this.#shown.size)),
+  );
+
+  constructor(shown: Shown, listed: Listed) {
+    this.#shown = shown;
+    this.#listed = listed;
+  }
+
+  #rowsIn(folder: string, depth: number): TreeRow[] {
+    return sorted(this.tree, inFolder(this.tree, folder), this.#shown.sort).flatMap((item) => {
+      const row = { item, depth };
+      return item.folder && this.#shown.open.has(item.id)
+        ? [row, ...this.#rowsIn(item.id, depth + 1)]
+        : [row];
+    });
+  }
+
+  /** How many folders of the tree an item is drawn inside. */
+  depthOf(place: number): number {
+    return this.#rows[place]?.depth ?? 0;
+  }
+
+  toggle(id: string): void {
+    const open = new Set(this.#shown.open);
+    if (!open.delete(id)) open.add(id);
+    this.#shown.open = open;
+  }
+
+  /** The line beside an item's name; a search says there where the item lies. */
+  noteOf(item: FileItem): string {
+    const count = () => plural(this.tree.files.get(item.id) ?? 0, ...this.noun);
+    const note = item.note ?? (item.folder ? count() : "");
+    if (!this.searching) return note;
+    const above = path(this.tree, this.tree.parents.get(item.id) ?? "");
+    const place = above.map(({ name }) => name).join(" › ") || this.top;
+    return [`in ${place}`, note].filter(Boolean).join(" · ");
+  }
+
+  /** The time that a tile shows. */
+  dateOf(item: FileItem): number {
+    return this.#shown.sort.by === "added" ? item.added : changedOf(this.tree, item);
+  }
+}

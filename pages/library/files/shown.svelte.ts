@@ -1,0 +1,50 @@
+import { recallJson, remember } from "../../data/page-storage";
+import type { IconName } from "../../kit/icons";
+import { BY_CHANGED, SORTS, type Sort } from "./order";
+import { none, type Picks } from "./picks";
+
+export type ViewName = "list" | "icons" | "tree";
+export type SizeName = "small" | "medium" | "large";
+
+export const VIEWS: readonly { value: ViewName; label: string; icon: IconName }[] = [
+  { value: "list", label: "As a list", icon: "list.bullet" },
+  { value: "icons", label: "As pictures", icon: "square.grid.2x2" },
+  { value: "tree", label: "As a tree", icon: "list.bullet.indent" },
+];
+
+export const SIZES: readonly SizeName[] = ["small", "medium", "large"];
+
+/** Where in an item browser a person is, and how they have it shown; under a name, that is kept. */
+export class Shown {
+  /** The open folder's id; empty at the top. */
+  folder = $state("");
+  picks = $state.raw<Picks>(none);
+  view = $state<ViewName>("list");
+  size = $state<SizeName>("medium");
+  sort = $state.raw<Sort>(BY_CHANGED);
+  /** The folders open in the tree. */
+  open = $state.raw<ReadonlySet<string>>(new Set());
+  /** The element that scrolls, while the browser is there. */
+  scroller = $state.raw<HTMLElement>();
+  readonly #key: string | undefined;
+
+  constructor(name?: string) {
+    this.#key = name && `mac.files.${name}`;
+    const kept = this.#key && recallJson(this.#key);
+    if (typeof kept !== "object" || kept === null) return;
+    const { view, size, sort, folder, open } = kept as Record<string, unknown>;
+    const { by, reversed } = (sort ?? {}) as Record<string, unknown>;
+    const key = SORTS.find(({ value }) => value === by)?.value;
+    this.view = VIEWS.find(({ value }) => value === view)?.value ?? this.view;
+    this.size = SIZES.find((one) => one === size) ?? this.size;
+    if (key) this.sort = { by: key, reversed: Boolean(reversed) };
+    if (typeof folder === "string") this.folder = folder;
+    if (Array.isArray(open)) this.open = new Set(open.filter((id) => typeof id === "string"));
+  }
+
+  keep(): void {
+    const { view, size, sort, folder, open } = this;
+    if (this.#key)
+      remember(this.#key, JSON.stringify({ view, size, sort, folder, open: [...open] }));
+  }
+}
