@@ -45,7 +45,10 @@ export function printerLine({ model, broken, online }: Printer): string {
   return online ? model : `${model} · offline`;
 }
 
-export function targetName(target: Target | undefined, printers: Printer[]): string {
+/** All that is needed of a printer to name it. */
+export type Named = Pick<Printer, "id" | "name">;
+
+export function targetName(target: Target | undefined, printers: readonly Named[]): string {
   if (target && target.printerIds.length > 0) {
     const named = new Map(printers.map(({ id, name }) => [id, name]));
     const known = target.printerIds.filter((id) => named.has(id));

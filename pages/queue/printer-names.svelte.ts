@@ -1,17 +1,18 @@
+import type { Named } from "../data/targets";
 import { keeping } from "../server/compare";
 import { live } from "../server/live.svelte";
 
 /**
- * The printers' names by id. The printers themselves change every second, and rows that only name
- * them need not be drawn again for that.
+ * The printers' names. The printers themselves change every second, and rows that only name them
+ * need not be drawn again for that.
  */
 class PrinterNames {
-  readonly #names: Record<string, string> = $derived.by(
-    keeping(() => Object.fromEntries(live.printers.map(({ id, name }) => [id, name]))),
+  readonly all: readonly Named[] = $derived.by(
+    keeping(() => live.printers.map(({ id, name }) => ({ id, name }))),
   );
 
   of(id: string): string | undefined {
-    return this.#names[id];
+    return this.all.find((printer) => printer.id === id)?.name;
   }
 }
 

@@ -98,6 +98,9 @@ export class Live {
   get folders(): Folder[] {
     return this.#beds.folders.data ?? [];
   }
+  get foldersKnown(): boolean {
+    return this.#beds.folders.data !== undefined;
+  }
   get queue(): Job[] {
     return this.#queued.data ?? [];
   }

@@ -25,6 +25,7 @@ function later<Props extends object>(
 const Queue = later(() => import("../queue/Queue.svelte"));
 const PrinterSetup = later(() => import("../setup/PrinterSetup.svelte"));
 const Settings = later(() => import("../settings/Settings.svelte"));
+const Beds = later(() => import("../library/beds/Beds.svelte"));
 const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
 export const BedPage = later(() => import("./LaterBed.svelte"));
@@ -48,8 +49,7 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   printers: (_, id) => page(Printers, { id }),
   queue: () => page(Queue, {}),
   library: (_, tab, part) => {
-    if (tab !== "parts")
-      return page(ToCome, { title: "Beds", holds: "Your beds and their folders" });
+    if (tab !== "parts") return page(Beds, {});
     return part
       ? page(ToCome, { title: "Part", holds: "This part and its versions", id: part })
       : page(ToCome, { title: "Parts", holds: "The parts you put on beds" });

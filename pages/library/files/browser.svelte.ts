@@ -82,7 +82,7 @@ export class Browser {
   /** The places of the drawn items that can be seen, and of those that must not go meanwhile. */
   readonly placed = $derived.by(() => {
     const { boxes } = this.listing.layout;
-    const [from, to] = this.listing.sight.range(boxes);
+    const [from, to] = this.shown.sight.range(boxes);
     const places = Array.from({ length: to - from }, (_, i) => from + i);
     for (const id of [this.renaming.id, this.dragging.held]) {
       if (id === undefined) continue;
@@ -105,7 +105,7 @@ export class Browser {
     this.listing.search = "";
     this.shown.folder = folder;
     this.shown.picks = none;
-    this.listing.sight.element?.scrollTo(0, 0);
+    this.shown.sight.element?.scrollTo(0, 0);
   }
 
   /** Goes to the folder above, with the one it came from picked. */
@@ -178,7 +178,7 @@ export class Browser {
   /** Scrolls to a drawn item, no further than it takes. */
   reveal(place: number): void {
     const box = this.listing.layout.boxes[place];
-    if (box) this.listing.sight.reveal(box);
+    if (box) this.shown.sight.reveal(box);
   }
 
   sortBy(key: SortKey): void {
@@ -210,7 +210,7 @@ export class Browser {
   }
 
   focus(): void {
-    this.listing.sight.element?.focus({ preventScroll: true });
+    this.shown.sight.element?.focus({ preventScroll: true });
   }
 
   /** Only one item can be renamed at a time. */

@@ -6,7 +6,6 @@ import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
 import { type Group, grouped, sorted } from "./order";
 import type { Shown, SizeName } from "./shown.svelte";
-import { Sight } from "./sight.svelte";
 
 const MINUTE_MS = 60_000;
 /** The least width of the names before a column gives way to them, in pixels. */
@@ -33,7 +32,6 @@ export interface TreeRow {
 export class Listing {
   readonly #shown: Shown;
   readonly #listed: Listed;
-  readonly sight = new Sight();
   search = $state("");
 
   readonly top = $derived.by(() => this.#listed.top ?? "Files");
@@ -75,12 +73,12 @@ export class Listing {
   readonly columns: Column[] = $derived.by(() => {
     const { view, size, sort } = this.#shown;
     if (view === "icons") return [];
-    const { width } = this.sight;
+    const { width } = this.#shown.sight;
     const room = width && Math.max(1, width - ROW_SIDES);
     return fitting(this.#carried, sort.by, room, NAME_ROOM[this.flat ? size : "small"]);
   });
   readonly layout = $derived.by(() =>
-    layOut(this.groups, this.sight.width, measures(this.view, this.#shown.size)),
+    layOut(this.groups, this.#shown.sight.width, measures(this.view, this.#shown.size)),
   );
 
   constructor(shown: Shown, listed: Listed) {

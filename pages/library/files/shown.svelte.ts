@@ -2,6 +2,7 @@ import { recallJson, remember } from "../../data/page-storage";
 import type { IconName } from "../../kit/icons";
 import { BY_CHANGED, SORTS, type Sort } from "./order";
 import { none, type Picks } from "./picks";
+import { Sight } from "./sight.svelte";
 
 export type ViewName = "list" | "icons" | "tree";
 export type SizeName = "small" | "medium" | "large";
@@ -24,8 +25,8 @@ export class Shown {
   sort = $state.raw<Sort>(BY_CHANGED);
   /** The folders open in the tree. */
   open = $state.raw<ReadonlySet<string>>(new Set());
-  /** The element that scrolls, while the browser is there. */
-  scroller = $state.raw<HTMLElement>();
+  /** What of the list can be seen. */
+  readonly sight = new Sight();
   readonly #key: string | undefined;
 
   constructor(name?: string) {

@@ -11,7 +11,8 @@ const USUAL = 800;
 
 /** What can be seen of a list that scrolls. */
 export class Sight {
-  element: HTMLElement | undefined;
+  /** The element that scrolls, while it is there. */
+  element = $state.raw<HTMLElement>();
   #top = $state(0);
   #height = $state(0);
   /** Without the scroll bar; 0 until measured. */

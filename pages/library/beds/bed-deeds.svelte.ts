@@ -1,0 +1,153 @@
+import { create } from "@bufbuild/protobuf";
+import { FileRefSchema } from "../../../protocol";
+import { track } from "../../data/analytics.svelte";
+import { message, plural } from "../../data/formats";
+import { router } from "../../data/router.svelte";
+import { editorFor } from "../../editor/editors";
+import { toast } from "../../kit/floating/toasts.svelte";
+import { live } from "../../server/live.svelte";
+import { beds, folders, queue } from "../../server/transport";
+import type { FileItem } from "../files/items";
+import { folderItem, folderOf } from "./bed-items";
+import type { BedList } from "./bed-list.svelte";
+import { movesOut } from "./moves-out";
+
+/** What a person does to beds and folders, and what there is to say of it. */
+export class BedDeeds {
+  /** Why the last change failed. */
+  error = $state("");
+  /** Which beds were not queued, and why. */
+  note = $state("");
+  /** Beds are being queued. */
+  busy = $state(false);
+  /** The name of the file being imported. */
+  importing = $state("");
+  readonly #list: BedList;
+
+  constructor(list: BedList) {
+    this.#list = list;
+  }
+
+  /** Queues every bed that waits in some items. A refusal is passed on. */
+  async queue(items: readonly FileItem[], ready: boolean): Promise<void> {
+    if (this.busy) return;
+    const { ids, notes } = this.#list.toQueue(items);
+    this.error = "";
+    this.note = notes.length > 0 ? `Not queued yet: ${notes.join("; ")}` : "";
+    const [only = "", ...others] = ids;
+    if (!only) return;
+    const one = this.#list.beds.get(only)?.title ?? "the bed";
+    const name = others.length > 0 ? plural(ids.length, "bed") : one;
+    this.busy = true;
+    try {
+      await queue.enqueue({ bedIds: ids, count: 1, later: !ready });
+      track("bed_queued", {
+        beds: ids.length,
+        from: items.some(({ folder }) => folder) ? "folder" : "beds",
+      });
+      toast({
+        text: `Queued ${ready ? "ready" : "for later"}: ${name}`,
+        onclick: () => router.go("/queue"),
+      });
+      await Promise.all([live.refreshBeds(), live.refreshQueue()]);
+    } finally {
+      this.busy = false;
+    }
+  }
+
+  /** Opens beds, with all plates of their sets. */
+  open(items: readonly FileItem[]): void {
+    const opened = this.#list.bedsOf(items);
+    const [first] = opened;
+    if (!first) return;
+    const sets = [...new Set(opened.map(({ groupId }) => groupId))];
+    router.go(`/bed/${first.id}${sets.length > 1 ? `?view=${sets.join(",")}` : ""}`);
+  }
+
+  newBed(): void {
+    const folder = folderOf(this.#list.shown.folder);
+    router.go(folder ? `/bed/new?folder=${encodeURIComponent(folder)}` : "/bed/new");
+  }
+
+  /** Says whether it was done; why it was not stands on the page. */
+  async #act(change: () => Promise<unknown>): Promise<boolean> {
+    this.error = "";
+    try {
+      await change();
+    } catch (refusal) {
+      this.error = message(refusal);
+      return false;
+    }
+    await live.refreshBeds();
+    return true;
+  }
+
+  async newFolder(parent: string, name: string): Promise<string | undefined> {
+    let made = "";
+    const done = await this.#act(async () => {
+      const { folder } = await folders.createFolder({ name, parentId: folderOf(parent) });
+      made = folderItem(folder?.id ?? "");
+      this.#list.welcome(made);
+    });
+    return done ? made : undefined;
+  }
+
+  rename(item: string, name: string): Promise<boolean> {
+    return this.#act(async () => {
+      const id = folderOf(item);
+      if (id !== item) return folders.renameFolder({ id, name });
+      const editor = editorFor(id);
+      await editor.rename(name, id);
+      return editor.save();
+    });
+  }
+
+  move(items: readonly string[], to: string): Promise<boolean> {
+    const isFolder = (item: string) => folderOf(item) !== item;
+    return this.#act(() =>
+      folders.move({
+        bedIds: items.filter((item) => !isFolder(item)),
+        folderIds: items.filter(isFolder).map(folderOf),
+        toFolderId: folderOf(to),
+      }),
+    );
+  }
+
+  /** Takes folders away. All that is in them moves up first, also what the filters hide. */
+  deleteFolders(items: readonly FileItem[]): Promise<boolean> {
+    const going = items.map(({ id }) => folderOf(id));
+    return this.#act(async () => {
+      await live.refreshBeds();
+      for (const move of movesOut(going, live.beds, live.folders)) await folders.move(move);
+      await Promise.all(going.map((id) => folders.deleteFolder({ id })));
+    });
+  }
+
+  /** Makes beds of slicer projects, all in the folder that is open now. */
+  async importProjects(): Promise<void> {
+    const paths = await window.quarn.pickFiles("project");
+    if (paths.length === 0) return;
+    const folderId = folderOf(this.#list.shown.folder);
+    this.error = "";
+    this.note = "";
+    for (const path of paths) {
+      this.importing = path.split(/[/\\]/).at(-1) ?? path;
+      try {
+        await this.#import(path, folderId, paths.length === 1);
+      } catch (failure) {
+        this.error = `${this.importing}: ${message(failure)}`;
+      }
+    }
+    this.importing = "";
+  }
+
+  async #import(path: string, folderId: string, alone: boolean): Promise<void> {
+    const { size, ...sent } = await window.quarn.sendPart(path);
+    const file = create(FileRefSchema, { ...sent, size: BigInt(size) });
+    const { beds: made, folder } = await beds.importProject({ file, folderId });
+    track("project_imported", { plates: made.length });
+    await live.refreshBeds();
+    if (folder) this.#list.shown.folder = folderItem(folder.id);
+    else if (alone && made[0] && made.length === 1) router.go(`/bed/${made[0].id}`);
+  }
+}

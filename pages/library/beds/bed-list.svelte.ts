@@ -1,0 +1,113 @@
+import { type Bed, BedState } from "../../../protocol";
+import { isEmpty, notReady } from "../../beds/bed-words";
+import { type FolderStanding, folderStanding, type Standing, standings } from "../../beds/standing";
+import { recall, remember } from "../../data/page-storage";
+import { carries, filtering, type TagFilter } from "../../data/tags";
+import { printerNames } from "../../queue/printer-names.svelte";
+import { live } from "../../server/live.svelte";
+import { type FileItem, filesUnder, tree } from "../files/items";
+import { Shown } from "../files/shown.svelte";
+import { bedFilter } from "../tags/chosen.svelte";
+import { bedItems, withoutEmptyFolders } from "./bed-items";
+
+const SHOW = "quarn.beds.show";
+
+const { HELD, QUEUED, PRINTING, PRINTED, FAILED } = BedState;
+
+/** Which beds are shown, by how they stand. */
+export const SHOWS: readonly { value: string; label: string; states?: readonly BedState[] }[] = [
+  { value: "all", label: "All" },
+  { value: "waiting", label: "Not queued", states: [HELD] },
+  { value: "queued", label: "Queued", states: [QUEUED, PRINTING] },
+  { value: "printed", label: "Printed", states: [PRINTED, FAILED] },
+];
+
+/** What can be queued of some items. */
+export interface ToQueue {
+  ids: string[];
+  /** Why others cannot be, a line for each. */
+  notes: string[];
+}
+
+/** What stands in a folder, of the beds that the filters leave. */
+export interface FolderSum {
+  /** Beds that can be queued. */
+  waiting: number;
+  prints: FolderStanding;
+}
+
+/** Something is on it, and it was never queued. */
+export const waits = (bed: Bed) => bed.state === HELD && !isEmpty(bed);
+
+/** The beds and folders on show. */
+export class BedList {
+  show = $state(SHOWS.find(({ value }) => value === recall(SHOW))?.value ?? "all");
+  readonly shown = new Shown("quarn.beds");
+  /** Folders made since the tags were chosen: they stay on show with nothing in them. */
+  #made = $state.raw<readonly string[]>([]);
+
+  readonly beds = $derived(new Map(live.beds.map((bed) => [bed.id, bed])));
+  readonly items = $derived.by(() => {
+    const states = SHOWS.find(({ value }) => value === this.show)?.states;
+    const { filter } = bedFilter;
+    const wanted = (bed: Bed) => (!states || states.includes(bed.state)) && carries(bed, filter);
+    const items = bedItems(live.beds, live.folders, printerNames.all, wanted);
+    const { folder } = this.shown;
+    return filtering(filter) ? withoutEmptyFolders(items, [folder, ...this.#made]) : items;
+  });
+  readonly tree = $derived(tree(this.items));
+  readonly standings = $derived(
+    standings(live.queue, live.printing, (id) => printerNames.of(id) ?? ""),
+  );
+
+  readonly #sums = $derived.by(() => {
+    const sums = new Map<string, { waiting: number; prints: Standing[] }>();
+    for (const id of this.tree.byId.keys()) {
+      const standing = this.standings.get(id);
+      const bed = this.beds.get(id);
+      const waiting = bed !== undefined && waits(bed) && !notReady(bed);
+      if (!standing && !waiting) continue;
+      for (let at = this.tree.parents.get(id); at; at = this.tree.parents.get(at)) {
+        const sum = sums.get(at) ?? { waiting: 0, prints: [] };
+        if (waiting) sum.waiting++;
+        if (standing) sum.prints.push(standing);
+        sums.set(at, sum);
+      }
+    }
+    return sums;
+  });
+
+  choose(show: string): void {
+    this.show = show;
+    remember(SHOW, show);
+  }
+
+  filter(filter: TagFilter): void {
+    this.#made = [];
+    bedFilter.filter = filter;
+  }
+
+  /** Keeps a new folder on show, whatever the list is narrowed to. */
+  welcome(folder: string): void {
+    this.#made = [...this.#made, folder];
+  }
+
+  sumOf(folder: string): FolderSum {
+    const { waiting = 0, prints = [] } = this.#sums.get(folder) ?? {};
+    return { waiting, prints: folderStanding(prints) };
+  }
+
+  /** The beds that some items stand for, each once: folders for all below them, by name. */
+  bedsOf(items: readonly FileItem[]): Bed[] {
+    const all = items.flatMap((item) => (item.folder ? filesUnder(this.tree, item.id) : item));
+    return [...new Set(all.flatMap(({ id }) => this.beds.get(id) ?? []))];
+  }
+
+  toQueue(items: readonly FileItem[]): ToQueue {
+    const waiting = this.bedsOf(items).filter(waits);
+    return {
+      ids: waiting.filter((bed) => !notReady(bed)).map(({ id }) => id),
+      notes: waiting.filter(notReady).map((bed) => `${bed.title}: ${notReady(bed)}`),
+    };
+  }
+}
