@@ -205,7 +205,7 @@ export class Browser {
   }
 
   dropName(): void {
-    this.renaming.end();
+    this.renaming.cancel();
     this.focus();
   }
 

@@ -2,15 +2,18 @@ import type { Attachment } from "svelte/attachments";
 import type { Browser, MenuLine } from "./browser.svelte";
 import { heldIn, press } from "./keys";
 
-/** On these a press is their own and begins no rubber band. */
-const CONTROLS = "button, input, a, select, textarea";
+/** What is pressed by itself, also where it stands in an item's line. */
+const CONTROLS = "button, input, a, select, textarea, [role=menu]";
 /** Keys pressed in these stay there. */
 const TYPED_IN = "input, textarea, select, [role=menu]";
 
-/** The item that an event is about; none on empty space and on controls that stand apart. */
+/** How far from the left a menu opens that a key asked for, in pixels. */
+const BESIDE = 24;
+
+/** The item that an event is about; none on empty space and on controls. */
 function itemAt({ target }: Event): string | undefined {
   const at = target as Element;
-  if (at.closest("[data-apart]")) return undefined;
+  if (at.closest(CONTROLS)) return undefined;
   return at.closest<HTMLElement>("[data-item]")?.dataset.item;
 }
 
@@ -18,7 +21,7 @@ function itemAt({ target }: Event): string | undefined {
 export class Hand {
   menu = $state.raw<{ x: number; y: number; lines: MenuLine[] }>();
   readonly #browser: Browser;
-  /** The last press was on a control that stands apart. */
+  /** The last press was on a control, which is not dragged with the item around it. */
   #apart = false;
 
   constructor(browser: Browser) {
@@ -47,9 +50,12 @@ export class Hand {
     on("focusin", () => {
       browser.focused = true;
     });
-    on("focusout", ({ relatedTarget }) => {
-      browser.focused = list.contains(relatedTarget as Node | null);
-    });
+    // What is taken out of the page while it is drawn loses the focus in the middle of that.
+    on("focusout", () =>
+      queueMicrotask(() => {
+        browser.focused = list.contains(document.activeElement);
+      }),
+    );
     on("keydown", (event) => {
       const at = event.target as Element;
       if (event.isComposing || at.closest(TYPED_IN)) return;
@@ -74,7 +80,7 @@ export class Hand {
 
     on("pointerdown", (event) => {
       const at = event.target as Element;
-      this.#apart = at.closest("[data-apart]") !== null;
+      this.#apart = at.closest(CONTROLS) !== null;
       const [x, y] = spot(event);
       const onBar = event.offsetX >= list.clientWidth && at === list;
       if (event.button !== 0 || onBar || at.closest(`[data-item], ${CONTROLS}`)) return;
@@ -105,20 +111,20 @@ export class Hand {
     return () => listeners.abort();
   };
 
-  #ask(event: PointerEvent, list: HTMLElement): void {
-    const at = event.target as Element;
-    if (at.closest(TYPED_IN)) return;
+  #ask(event: MouseEvent, list: HTMLElement): void {
+    if ((event.target as Element).closest(TYPED_IN)) return;
     event.preventDefault();
     const browser = this.#browser;
-    const row = at.closest<HTMLElement>("[data-item]");
     browser.focus();
+    let { clientX: x, clientY: y } = event;
+    let row = (event.target as Element).closest<HTMLElement>("[data-item]");
     // Asked for by a key, the menu is for what is picked, and opens there.
-    const picked = event.pointerType ? null : list.querySelector(`[aria-selected="true"]`);
-    const { left, bottom } = (picked ?? list).getBoundingClientRect();
-    const [x, y] = picked ? [left + 24, bottom] : [event.clientX, event.clientY];
-    const lines = browser.menuFor(
-      row?.dataset.item ?? picked?.getAttribute("data-item") ?? undefined,
-    );
+    if (event.button < 0) {
+      row = list.querySelector(`[id="${list.getAttribute("aria-activedescendant")}"]`);
+      const box = (row ?? list).getBoundingClientRect();
+      [x, y] = [box.left + BESIDE, row ? box.bottom : box.top + BESIDE];
+    }
+    const lines = browser.menuFor(row?.dataset.item);
     this.menu = lines.length > 0 ? { x, y, lines } : undefined;
   }
 }

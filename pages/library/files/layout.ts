@@ -20,7 +20,7 @@ export const MARKS: Record<SizeName, { mark: number; row: number; tile: number }
 const TREE_ROW = 28;
 /** What a tile is wider than its picture, and what its name and caption take under it. */
 const TILE_SIDES = 32;
-const TILE_WORDS = 76;
+const TILE_WORDS = 72;
 const SIDE = 8;
 
 export const HEADING = 32;

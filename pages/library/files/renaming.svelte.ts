@@ -20,14 +20,14 @@ export class Renaming {
 
   /** A field that goes loses the focus and commits once more: then nothing is being renamed. */
   commit(): void {
-    const id = this.end();
-    if (id !== undefined) this.#taken(id, this.draft.trim());
+    const { id } = this;
+    if (id === undefined) return;
+    this.id = undefined;
+    this.#taken(id, this.draft.trim());
   }
 
   /** Drops what was typed. */
-  end(): string | undefined {
-    const { id } = this;
+  cancel(): void {
     this.id = undefined;
-    return id;
   }
 }

@@ -1,0 +1,144 @@
+// @vitest-environment jsdom
+import type { MessageInitShape } from "@bufbuild/protobuf";
+import { ConnectError } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type BedSchema,
+  BedService,
+  BedState,
+  type EnqueueRequest,
+  FolderService,
+  type MoveRequest,
+  QueueService,
+  SliceState,
+} from "../../../protocol";
+import { noFilter } from "../../data/tags";
+import { serve } from "../../server/fake-server";
+import { live } from "../../server/live.svelte";
+import { bedFilter } from "../tags/chosen.svelte";
+import { BedDeeds } from "./bed-deeds.svelte";
+import { folderItem } from "./bed-items";
+import { BedList } from "./bed-list.svelte";
+import { bedMenu } from "./bed-menu";
+
+const bed = (title: string, folderId = "", more: MessageInitShape<typeof BedSchema> = {}) => ({
+  id: title.toLowerCase(),
+  groupId: folderId || title.toLowerCase(),
+  title,
+  folderId,
+  state: BedState.HELD,
+  items: [{ id: "part" }],
+  sliceId: "slice",
+  sliceState: SliceState.READY,
+  ...more,
+});
+// shop > (deep > (B10, B2), Broken, Empty), Loose, Queued
+const BEDS = [
+  bed("Loose", "", { tags: ["gift"] }),
+  bed("Queued", "shop", { state: BedState.QUEUED }),
+  bed("B10", "deep"),
+  bed("B2", "deep"),
+  bed("Broken", "shop", { sliceState: SliceState.FAILED }),
+  bed("Empty", "shop", { items: [] }),
+];
+const FOLDERS = [
+  { id: "shop", name: "Shop" },
+  { id: "deep", name: "Deep", parentId: "shop" },
+];
+
+const enqueued: EnqueueRequest[] = [];
+const calls: string[] = [];
+let answer: () => Promise<unknown>;
+let list: BedList;
+let deeds: BedDeeds;
+
+beforeEach(async () => {
+  vi.stubGlobal("quarn", { track: () => {} });
+  enqueued.length = 0;
+  calls.length = 0;
+  answer = async () => {};
+  const moved = ({ bedIds, folderIds, toFolderId }: MoveRequest) =>
+    `${[...bedIds, ...folderIds].sort()} to "${toFolderId}"`;
+  serve((router) => {
+    router.service(BedService, { listBeds: () => ({ beds: BEDS }) });
+    router.service(FolderService, {
+      listFolders: () => ({ folders: FOLDERS }),
+      createFolder: ({ name }) => ({ folder: { id: "made", name } }),
+      move(request) {
+        calls.push(moved(request));
+        return {};
+      },
+      deleteFolder({ id }) {
+        calls.push(`delete ${id}`);
+        return {};
+      },
+    });
+    router.service(QueueService, {
+      async enqueue(request) {
+        enqueued.push(request);
+        await answer();
+        return {};
+      },
+    });
+  });
+  await live.refreshBeds();
+  list = new BedList();
+  deeds = new BedDeeds(list);
+});
+afterEach(() => {
+  bedFilter.filter = noFilter;
+});
+
+const items = (...ids: string[]) => ids.flatMap((id) => list.tree.byId.get(id) ?? []);
+const shown = () => [...list.tree.byId.keys()].sort().join(" ");
+
+test("a folder is queued with all that waits in it, by name, each bed once and in one call", async () => {
+  expect(list.sumOf("folder/shop").waiting).toBe(2);
+  let done = () => {};
+  answer = () =>
+    new Promise<void>((resolve) => {
+      done = resolve;
+    });
+  const queued = deeds.queue(items("b10", "folder/shop", "loose"), false);
+  await vi.waitFor(() => expect(enqueued).toHaveLength(1));
+  // A second press meanwhile, from wherever it comes, queues nothing twice.
+  await deeds.queue(items("loose"), true);
+  const lines = bedMenu(items("loose"), list, deeds, () => {});
+  expect(lines.filter(({ label }) => label.startsWith("Queue")).every((it) => it.disabled)).toBe(
+    true,
+  );
+  done();
+  await queued;
+  expect(enqueued.map(({ bedIds, later }) => [bedIds.join(" "), later])).toEqual([
+    ["b10 b2 loose", true],
+  ]);
+  expect([deeds.note, deeds.busy]).toEqual(["Not queued yet: Broken: its slice failed", false]);
+
+  answer = () => Promise.reject(new ConnectError("The queue is closed"));
+  await expect(deeds.queue(items("loose"), true)).rejects.toThrow("The queue is closed");
+  expect(deeds.busy).toBe(false);
+});
+
+test("folders narrowed to tags stay while one is in them, is made in them or they are open", async () => {
+  list.filter({ tags: ["gift"], by: "" });
+  expect(shown()).toBe("loose");
+  list.shown.folder = folderItem("deep");
+  expect(shown()).toBe("folder/deep folder/shop loose");
+  list.shown.folder = "";
+  FOLDERS.push({ id: "made", name: "New" });
+  await deeds.newFolder("", "New");
+  FOLDERS.pop();
+  expect(shown()).toBe("folder/made loose");
+});
+
+test("a folder is emptied before it goes, also of what is not on show", async () => {
+  list.filter({ tags: ["gift"], by: "" });
+  await deeds.deleteFolders([{ id: "folder/shop", name: "Shop", changed: 0, added: 0 }]);
+  expect(calls).toEqual([`broken,deep,empty,queued to ""`, "delete shop"]);
+
+  calls.length = 0;
+  list.filter(noFilter);
+  await deeds.deleteFolders(items("folder/shop", "folder/deep"));
+  expect(calls.slice(0, 1)).toEqual([`b10,b2,broken,empty,queued to ""`]);
+  expect(calls.slice(1).sort()).toEqual(["delete deep", "delete shop"]);
+});

@@ -1,0 +1,139 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from "vitest";
+import { Browser, type Deeds } from "./browser.svelte";
+import type { FileItem } from "./items";
+import { press } from "./keys";
+import { one } from "./picks";
+import { Shown } from "./shown.svelte";
+
+const ITEMS: FileItem[] = [
+  { id: "f", name: "Folder", folder: true, changed: 0, added: 0 },
+  { id: "in", parent: "f", name: "Inside", changed: 0, added: 0 },
+  { id: "a", name: "Arm", changed: 3, added: 0 },
+  { id: "b", name: "Arrow", changed: 2, added: 0 },
+  { id: "c", name: "Box", changed: 1, added: 0 },
+];
+
+function browse(deeds: Deeds = {}) {
+  const shown = new Shown();
+  const browser = new Browser("list", shown, { items: ITEMS, ...deeds });
+  /** Presses a key, and gives what is picked then; nothing where the key went on to the page. */
+  const key = (name: string, held: KeyboardEventInit = {}, timeStamp = 0) => {
+    const event = new KeyboardEvent("keydown", { key: name, ...held });
+    Object.defineProperty(event, "timeStamp", { value: timeStamp });
+    return press(browser, event) ? [...shown.picks.picked].join("") : undefined;
+  };
+  return { shown, browser, key };
+}
+
+test("keys walk, open, pick and search, and go on to the page where they mean nothing", () => {
+  const onopen = vi.fn();
+  const { shown, key } = browse({ onopen });
+  expect([
+    key("Escape"),
+    key("Enter"),
+    key("F2"),
+    key("ArrowLeft"),
+    key(" "),
+    key("x", { altKey: true }),
+  ]).toEqual(Array(6).fill(undefined));
+  expect([key("ArrowDown"), key("ArrowDown"), key("ArrowDown", { shiftKey: true })]).toEqual([
+    "f",
+    "a",
+    "ab",
+  ]);
+  key("Enter");
+  expect(onopen.mock.lastCall?.[0].map(({ id }: FileItem) => id)).toEqual(["a", "b"]);
+  expect([key("a", { ctrlKey: true }), key("Escape"), key("Escape")]).toEqual([
+    "bfac",
+    "",
+    undefined,
+  ]);
+
+  // Typed at once, letters are one name's beginning; after a pause a new one begins.
+  expect([key("a", {}, 2000), key("R", {}, 2900), key("r", {}, 3800), key("b", {}, 5000)]).toEqual([
+    "a",
+    "a",
+    "b",
+    "c",
+  ]);
+  key("f", {}, 9000);
+  key("Enter");
+  expect(shown.folder).toBe("f");
+  expect([key("ArrowUp", { metaKey: true }), shown.folder]).toEqual(["f", ""]);
+});
+
+test("the arrow keys open and close folders of the tree", () => {
+  const { shown, key } = browse();
+  shown.view = "tree";
+  shown.picks = one("f");
+  expect([key("ArrowRight"), key("ArrowDown"), key("ArrowLeft"), key("ArrowLeft")]).toEqual([
+    "f",
+    "in",
+    "f",
+    "f",
+  ]);
+  expect([[...shown.open], key("ArrowLeft"), key("ArrowDown")]).toEqual([[], undefined, "a"]);
+});
+
+test("a name is handed over once, though its field commits again as it goes", () => {
+  const onrename = vi.fn();
+  const { browser } = browse({ onrename });
+  const type = (name: string, end: () => void) => {
+    browser.rename("a");
+    browser.renaming.draft = name;
+    end();
+    browser.commitName();
+  };
+  type("  Leg ", () => browser.commitName());
+  type("Wing", () => browser.dropName());
+  type("  ", () => browser.commitName());
+  type("Arm", () => browser.commitName());
+  expect(onrename.mock.calls).toEqual([["a", "Leg"]]);
+});
+
+test("a new folder is named once it is listed", async () => {
+  let items = $state.raw(ITEMS);
+  const onnewfolder = vi.fn(async () => "new");
+  const shown = new Shown();
+  const browser = new Browser("list", shown, {
+    get items() {
+      return items;
+    },
+    onnewfolder,
+    onrename: () => {},
+  });
+  browser.newFolder();
+  await vi.waitFor(() => expect(onnewfolder).toHaveBeenCalledWith("", "New folder"));
+  browser.greet();
+  expect(browser.renaming.id).toBeUndefined();
+  items = [...ITEMS, { id: "new", name: "New folder", folder: true, changed: 0, added: 0 }];
+  browser.greet();
+  expect([browser.renaming.id, browser.renaming.draft, shown.picks.focus]).toEqual([
+    "new",
+    "New folder",
+    "new",
+  ]);
+  expect(browse().browser.newFolder()).toBe(false);
+});
+
+test("only folders that may take them are lit by a drag that began here", () => {
+  const onmove = vi.fn();
+  const { browser, shown } = browse({ onmove });
+  const event = () => {
+    const drag = new Event("drag", { cancelable: true }) as DragEvent;
+    return Object.assign(drag, { dataTransfer: { setData: () => {} } });
+  };
+  const over = (to: string | undefined) => {
+    const drag = event();
+    browser.dragging.over(drag, to);
+    return drag.defaultPrevented;
+  };
+  expect(over("f")).toBe(false);
+  shown.picks = one("c");
+  browser.startDrag(event(), "a");
+  expect([over(""), over("b"), over(undefined), over("f")]).toEqual([false, false, false, true]);
+  browser.dragging.drop(event());
+  expect(onmove.mock.calls).toEqual([[["a"], "f"]]);
+  expect(over("f")).toBe(false);
+});
