@@ -98,7 +98,7 @@ export class BedDeeds {
       if (id !== item) return folders.renameFolder({ id, name });
       const editor = editorFor(id);
       await editor.rename(name, id);
-      return editor.save();
+      return editor.allSaved();
     });
   }
 
