@@ -1,6 +1,6 @@
 import type { Box3, PerspectiveCamera, Vector3 } from "three";
 import { aim, frameTo, type Insets, NONE } from "./framing";
-import type { Orbit } from "./orbit";
+import type { Orbit } from "./steering/orbit";
 
 /** How near and how far the camera may go, in framed distances. */
 const NEAREST = 1 / 20;

@@ -17,14 +17,14 @@ import { openContext } from "./context";
 import { followChoices } from "./follow-choices.svelte";
 import { UP, VIEW } from "./framing";
 import { Lights } from "./lights";
-import { Navigation } from "./navigation";
 import { Overlays } from "./overlays";
 import { palette, ROOM } from "./palette";
 import { keepShown } from "./part-cache";
 import { pivotMark } from "./pivot-mark";
 import { type BedLook, Plate } from "./plate";
-import { ViewCube } from "./view-cube";
-import { attachViewKeys } from "./view-keys";
+import { Navigation } from "./steering/navigation";
+import { ViewCube } from "./steering/view-cube";
+import { attachViewKeys } from "./steering/view-keys";
 import type { ViewPreset } from "./view-presets";
 
 const FOV = 35;

@@ -1,9 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from "three";
-import { isMac } from "../data/computer.svelte";
-import { HeldKeys } from "./held-keys";
-import { Orbit, type PagePoint } from "./orbit";
-import { Scrolls } from "./scrolls";
-import { Touches } from "./touches";
+import { isMac } from "../../data/computer.svelte";
 import {
   DEFAULT,
   dragOf,
@@ -12,7 +8,11 @@ import {
   type ViewButton,
   type ViewMove,
   type ViewPreset,
-} from "./view-presets";
+} from "../view-presets";
+import { HeldKeys } from "./held-keys";
+import { Orbit, type PagePoint } from "./orbit";
+import { Scrolls } from "./scrolls";
+import { Touches } from "./touches";
 
 const BUTTONS: ViewButton[] = ["left", "middle", "right"];
 /** A pinch tells of much smaller steps than a wheel. */

@@ -9,19 +9,19 @@ import {
   Plane,
   Vector3,
 } from "three";
-import type { ReviewGeometry } from "../../protocol";
-import { partColor } from "../data/colors";
-import { creaseColor, creaseSet } from "./creases";
+import type { ReviewGeometry } from "../../../protocol";
+import { partColor } from "../../data/colors";
+import { creaseColor, creaseSet } from "../creases";
+import { partMaterial, SEE_THROUGH } from "../palette";
+import { geometryIn } from "../part-mesh";
+import { type BedLook, type Plate, THICKNESS } from "../plate";
+import { SUPPORT } from "../supports/layer";
+import { OVERHANG } from "../supports/marks";
+import { supportLines } from "../supports/review";
+import { Viewer } from "../viewer";
 import { pickUnder } from "./cut-pick";
 import { Lid, lidMaterial } from "./lid";
-import { partMaterial, SEE_THROUGH } from "./palette";
-import { geometryIn } from "./part-mesh";
 import { patchesOf } from "./patches";
-import { type BedLook, type Plate, THICKNESS } from "./plate";
-import { SUPPORT } from "./supports/layer";
-import { OVERHANG } from "./supports/marks";
-import { supportLines } from "./supports/review";
-import { Viewer } from "./viewer";
 
 /** With more triangles than this, parts are drawn without their creases. */
 const MOST_CREASED = 400_000;

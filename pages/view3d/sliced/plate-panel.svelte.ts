@@ -1,10 +1,10 @@
-import type { SliceSummary } from "../../protocol";
-import { message } from "../data/formats";
-import { live } from "../server/live.svelte";
-import { blobBytes } from "../server/transport";
+import type { SliceSummary } from "../../../protocol";
+import { message } from "../../data/formats";
+import { live } from "../../server/live.svelte";
+import { blobBytes } from "../../server/transport";
+import { geometryOf } from "../supports/review";
 import { type Fit, PlateView } from "./plate-view";
 import { layersIn, sliced } from "./sliced";
-import { geometryOf } from "./supports/review";
 
 export interface PlateAsked {
   slice: SliceSummary;

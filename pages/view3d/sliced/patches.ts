@@ -1,5 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute } from "three";
-import type { FindingCells } from "../../protocol";
+import type { FindingCells } from "../../../protocol";
 
 /** The cells of all findings as squares; nothing where there are none. */
 export function patchesOf(findings: readonly FindingCells[]): BufferGeometry | undefined {

@@ -1,5 +1,5 @@
-import { isMac } from "../data/computer.svelte";
-import type { ViewKey } from "./view-presets";
+import { isMac } from "../../data/computer.svelte";
+import type { ViewKey } from "../view-presets";
 
 const FUNCTION_KEYS: Record<string, ViewKey> = { F2: "f2", F3: "f3", F4: "f4" };
 

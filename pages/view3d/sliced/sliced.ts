@@ -1,6 +1,6 @@
-import type { Catalog, SliceSummary } from "../../protocol";
-import { bedOf, lookOf } from "./bed-looks";
-import type { BedLook } from "./plate";
+import type { Catalog, SliceSummary } from "../../../protocol";
+import { bedOf, lookOf } from "../bed-looks";
+import type { BedLook } from "../plate";
 
 export interface Sliced {
   /** The hash of the parts' mesh. */

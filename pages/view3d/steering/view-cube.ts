@@ -1,5 +1,5 @@
 import { type PerspectiveCamera, Quaternion, Vector3 } from "three";
-import { tip } from "../kit/floating/tip";
+import { tip } from "../../kit/floating/tip";
 import type { Orbit } from "./orbit";
 import "./view-cube.css";
 
