@@ -1,14 +1,14 @@
 /** Those who want to hear of something, until they no longer do. */
-export class Hearers<News extends unknown[]> {
+export class Listeners<News extends unknown[]> {
   private readonly all = new Set<(...news: News) => void>();
 
-  /** Gives what takes the hearer away again. */
-  add(hear: (...news: News) => void): () => void {
-    this.all.add(hear);
-    return () => void this.all.delete(hear);
+  /** Gives what takes the listener away again. */
+  add(listener: (...news: News) => void): () => void {
+    this.all.add(listener);
+    return () => void this.all.delete(listener);
   }
 
   tell(...news: News) {
-    for (const hear of [...this.all]) hear(...news);
+    for (const listener of [...this.all]) listener(...news);
   }
 }

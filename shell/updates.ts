@@ -26,42 +26,49 @@ const CHECK_EVERY = 60 * 60_000;
 const TRY_EVERY = 60_000;
 const QUIET_FOR = 10 * 60_000;
 
-let state = { ready: "", checking: false, checkedAt: 0, error: "" };
-let changed: (state: UpdateState) => void = () => {};
-let quiet: QuietTests | undefined;
-/** The person wants the newest version as soon as it is there. */
-let asked = false;
-let installing = false;
+/** What the pages are told of the next version, beside today's. */
+let told = { ready: "", checking: false, checkedAt: 0, error: "" };
 
-let mayInstall: () => boolean = () => true;
-let leaving: () => Promise<void> = async () => {};
-let downloaded: () => void = () => {};
+const now = {
+  /** The person wants the newest version as soon as it is there. */
+  asked: false,
+  installing: false,
+};
+
+/** Those who are told of an update on its way, or have a say in it. */
+const others = {
+  quiet: undefined as QuietTests | undefined,
+  changed: (_state: UpdateState) => {},
+  mayInstall: () => true,
+  leaving: async () => {},
+  downloaded: () => {},
+};
 
 /** Has every installation wait until `gate` is true. */
-export function setFleetGate(gate: typeof mayInstall) {
-  mayInstall = gate;
+export function setFleetGate(gate: () => boolean) {
+  others.mayInstall = gate;
 }
 
 /** Has every installation wait for `step`, whether that succeeds or not. */
-export function beforeInstall(step: typeof leaving) {
-  leaving = step;
+export function beforeInstall(step: () => Promise<void>) {
+  others.leaving = step;
 }
 
 /** Calls `step` whenever a download has ended. */
-export function onReady(step: typeof downloaded) {
-  downloaded = step;
+export function onReady(step: () => void) {
+  others.downloaded = step;
 }
 
-export const updateState = (): UpdateState => ({ version: app.getVersion(), ...state });
+export const updateState = (): UpdateState => ({ version: app.getVersion(), ...told });
 
-function change(next: Partial<typeof state>) {
-  state = { ...state, ...next };
-  changed(updateState());
+function change(next: Partial<typeof told>) {
+  told = { ...told, ...next };
+  others.changed(updateState());
 }
 
-export function startUpdates(tests: QuietTests, onChange: typeof changed) {
-  quiet = tests;
-  changed = onChange;
+export function startUpdates(tests: QuietTests, onChange: (state: UpdateState) => void) {
+  others.quiet = tests;
+  others.changed = onChange;
   clock.setTimeout(checkForUpdates, FIRST_CHECK);
   clock.setInterval(checkForUpdates, CHECK_EVERY);
   clock.setInterval(tryInstalling, TRY_EVERY);
@@ -76,16 +83,16 @@ function updater(): AppUpdater {
   known.autoInstallOnAppQuit = false;
   known.on("checking-for-update", () => change({ checking: true, error: "" }));
   known.on("update-not-available", () => {
-    asked = false;
+    now.asked = false;
     change({ checking: false, checkedAt: clock.now() });
   });
   known.on("update-downloaded", ({ version }) => {
-    if (state.ready !== version) {
+    if (told.ready !== version) {
       track("update_downloaded", { from: app.getVersion(), to: version });
     }
     change({ checking: false, checkedAt: clock.now(), ready: version });
-    downloaded();
-    if (asked) void installAsked();
+    others.downloaded();
+    if (now.asked) void installAsked();
   });
   known.on("error", failed);
   return known;
@@ -93,8 +100,8 @@ function updater(): AppUpdater {
 
 function failed(error: unknown) {
   // Another day's update must not interrupt whoever asked for this one.
-  asked = false;
-  if (installing) quiet?.staying().catch(() => {});
+  now.asked = false;
+  if (now.installing) others.quiet?.staying().catch(() => {});
   change({ checking: false, error: messageOf(error) });
 }
 
@@ -108,25 +115,27 @@ export async function checkForUpdates(): Promise<void> {
   }
 }
 
-const canInstall = () => state.ready !== "" && !installing && mayInstall();
+const canInstall = () => told.ready !== "" && !now.installing && others.mayInstall();
 
 async function tryInstalling() {
+  const { quiet } = others;
   const disturbsNobody = quiet && Math.max(quiet.windowClosedFor(), quiet.away()) >= QUIET_FOR;
-  if (asked || disturbsNobody) await installAsked();
+  if (now.asked || disturbsNobody) await installAsked();
 }
 
 /** Installs for somebody who asked: at once, but never while a print is being sent. */
 export async function installAsked(): Promise<void> {
+  const { quiet } = others;
   if (quiet && canInstall() && !(await quiet.busy())) await installUpdate();
 }
 
 /** Ends the application, installs what was downloaded, and starts again. It is tried once a run. */
 export async function installUpdate(): Promise<void> {
   if (!canInstall()) return;
-  installing = true;
-  await leaving().catch(() => {});
+  now.installing = true;
+  await others.leaving().catch(() => {});
   // Without the note the next start opens the window, and that will do.
-  await quiet?.restarting().catch(() => {});
+  await others.quiet?.restarting().catch(() => {});
   try {
     updater().quitAndInstall(true, true);
   } catch (error) {
@@ -137,7 +146,7 @@ export async function installUpdate(): Promise<void> {
 /** Gets the newest version and restarts into it; one that is there already, now. */
 export async function updateNow(): Promise<void> {
   if (!installed()) return;
-  asked = true;
+  now.asked = true;
   void checkForUpdates();
   await installAsked();
 }

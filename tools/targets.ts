@@ -14,6 +14,7 @@ import {
 import { dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { type OutputOptions, rolldown } from "rolldown";
+import { fileOf } from "../pages/editor/engine/program";
 
 interface Target {
   /** Folders and files whose change calls for a new build. */
@@ -90,6 +91,15 @@ const TARGETS: Record<string, Target> = {
     makes: "build/account/main.cjs",
     build: () => program("standins/account/main.ts", "build/account/main.cjs", []),
   },
+  engine: {
+    from: ["standins/engine", "pages/editor/engine", "pages/view3d"],
+    makes: "resources/engine/engine.wasm",
+    async build() {
+      const parts = `resources/engine/engine-${process.pid}.new`;
+      writeFileSync(parts, await engineFile());
+      renameSync(parts, "resources/engine/engine.wasm");
+    },
+  },
   quarn: {
     from: ["standins/quarn"],
     makes: "resources/bin/quarn",
@@ -105,6 +115,14 @@ const TARGETS: Record<string, Target> = {
     },
   },
 };
+
+/** The layout engine's program, in the kind of file that a compiled one would have. */
+async function engineFile(): Promise<Uint8Array> {
+  const bundle = await rolldown({ input: "standins/engine/main.ts", platform: "browser" });
+  const { output } = await bundle.generate({ format: "iife", minify: true });
+  await bundle.close();
+  return fileOf(output[0].code);
+}
 
 /** Tells one state of the sources from another by names, sizes and times, without reading them. */
 function fingerprint(paths: string[]): string {

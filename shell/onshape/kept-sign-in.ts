@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { inTurn, PRIVATE, readJson, replaceNow } from "../files";
 import { userFile } from "../installation";
 import { jsonText, textOf } from "../json";
-import { Hearers } from "../listeners";
+import { Listeners } from "../listeners";
 import { seal, unseal } from "../secrets";
 
 /**
@@ -19,8 +19,8 @@ export interface KeptSignIn {
 
 const file = () => userFile("onshape-signin.json");
 
-const changes = new Hearers();
-export const onKeptChange = (hear: () => void) => changes.add(hear);
+const changes = new Listeners();
+export const onKeptChange = (listener: () => void) => changes.add(listener);
 
 async function read() {
   const kept = await readJson(file());

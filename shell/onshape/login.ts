@@ -3,12 +3,13 @@ import type { OnshapeLogin } from "../../bridge/records";
 import { inTurn, PRIVATE, readJson, replaceFile } from "../files";
 import { userFile } from "../installation";
 import { jsonText, textOf } from "../json";
-import { Hearers } from "../listeners";
+import { Listeners } from "../listeners";
 import { clock, type Timer } from "../surroundings";
 import { readSessionInfo, type Session } from "./answers";
 import { forgetSignIn, isKept, onKeptChange } from "./kept-sign-in";
 import type { AskOnshape } from "./requests";
 import { onshapeSession } from "./session";
+import { sharing } from "./sharing";
 import { type AgainOutcome, logLogin } from "./sign-in-again";
 
 /** Who is signed in to Onshape on this computer. A login that Onshape has ended is mended here. */
@@ -19,35 +20,41 @@ const FIRST_RETRY_MS = 30_000;
 const LAST_RETRY_MS = 10 * 60_000;
 
 let record: OnshapeLogin = { state: "checking", name: "", ended: false, kept: false };
-const hearers = new Hearers<[login: OnshapeLogin]>();
+const listeners = new Listeners<[login: OnshapeLogin]>();
 
 export const login = (): OnshapeLogin => record;
-export const onLogin = (hear: (login: OnshapeLogin) => void) => hearers.add(hear);
+export const onLogin = (listener: (login: OnshapeLogin) => void) => listeners.add(listener);
 
-let request: AskOnshape;
-let signInAgain: (stop: AbortSignal) => Promise<AgainOutcome>;
+/** How this computer asks Onshape, and signs in to it again. */
+let ways: { ask: AskOnshape; signInAgain(stop: AbortSignal): Promise<AgainOutcome> };
 
-/** Whose login this computer had last; none after a sign-out. */
-let remembered: string | undefined;
-/** Ends what was begun for a login when the person signs out of it. */
-let stay = new AbortController();
+const nobodys = () => ({
+  /** Whose login it is; none since a sign-out. */
+  name: undefined as string | undefined,
+  /** Ends what was begun for it. */
+  left: new AbortController(),
+  retryMs: FIRST_RETRY_MS,
+  planned: undefined as Timer | undefined,
+  failures: 0,
+  gaveUp: false,
+  /** Signing in again succeeded, and no check has seen that it did. */
+  unproven: false,
+});
+
+/** The login that this computer has, or had last. Replaced at every sign-out. */
+let last = nobodys();
 let leaving: Promise<unknown> = Promise.resolve();
-
-let retryMs = FIRST_RETRY_MS;
-let planned: Timer | undefined;
-let failures = 0;
-let gaveUp = false;
-/** Signing in again succeeded, and no check has seen that it did. */
-let unproven = false;
 
 const file = () => userFile("onshape.json");
 
-export async function startLogin(ask: AskOnshape, again: typeof signInAgain): Promise<void> {
-  request = ask;
-  signInAgain = again;
+export async function startLogin(
+  ask: AskOnshape,
+  signInAgain: typeof ways.signInAgain,
+): Promise<void> {
+  ways = { ask, signInAgain };
   const kept = await readJson(file());
-  if (kept) remembered = textOf(kept.name);
-  record = { state: "checking", name: remembered ?? "", ended: false, kept: await isKept() };
+  if (kept) last.name = textOf(kept.name);
+  record = { state: "checking", name: last.name ?? "", ended: false, kept: await isKept() };
   onKeptChange(async () => {
     const now = await isKept();
     publish({ ...record, kept: now });
@@ -62,50 +69,35 @@ function publish(next: OnshapeLogin): OnshapeLogin {
   const fields = ["state", "name", "ended", "kept"] as const;
   if (fields.some((field) => next[field] !== record[field])) {
     record = next;
-    hearers.tell(record);
+    listeners.tell(record);
   }
   return record;
 }
 
-let running: Promise<OnshapeLogin> | undefined;
-let following: Promise<OnshapeLogin> | undefined;
-
-/** Asks Onshape who is signed in. Who asks while that is being done shares one more check after it. */
-export function checkLogin(): Promise<OnshapeLogin> {
-  if (!running) {
-    running = check().finally(() => {
-      running = undefined;
-    });
-    return running;
-  }
-  following ??= running.then(() => {
-    following = undefined;
-    return checkLogin();
-  });
-  return following;
-}
+/** Asks Onshape who is signed in. */
+export const checkLogin = sharing(check);
 
 async function check(): Promise<OnshapeLogin> {
   await leaving;
-  const { signal } = stay;
+  const now = last;
   const found = await whoIsSignedIn();
-  if (signal.aborted) return record;
-  clock.clear(planned);
+  if (now !== last) return record;
+  clock.clear(now.planned);
   if (!found) return checkLater();
-  if (failures === 0) retryMs = FIRST_RETRY_MS;
-  if (!found.signedIn && remembered !== undefined && !gaveUp) {
-    const outcome = await mend(signal);
-    if (signal.aborted) return record;
+  if (now.failures === 0) now.retryMs = FIRST_RETRY_MS;
+  if (!found.signedIn && now.name !== undefined && !now.gaveUp) {
+    const outcome = await mend(now);
+    if (now !== last) return record;
     if (outcome === "signed-in") return check();
-    if (outcome === "failed" && ++failures < AGAIN_TRIES) {
-      const s = retryMs / 1000;
-      logLogin(`attempt ${failures} of ${AGAIN_TRIES} failed: trying again in ${s} s`);
+    if (outcome === "failed" && ++now.failures < AGAIN_TRIES) {
+      const s = now.retryMs / 1000;
+      logLogin(`attempt ${now.failures} of ${AGAIN_TRIES} failed: trying again in ${s} s`);
       return checkLater();
     }
     const why = outcome === "failed" ? "signing in again failed every time" : outcome;
     logLogin(`the login stays ended: ${why}`);
-    gaveUp = true;
-    failures = 0;
+    now.gaveUp = true;
+    now.failures = 0;
   }
   return settle(found);
 }
@@ -114,7 +106,7 @@ async function whoIsSignedIn(): Promise<Session | undefined> {
   const headers = { Accept: "application/json" };
   try {
     return readSessionInfo(
-      await request({ method: "GET", path: SESSION_INFO, headers, background: false }),
+      await ways.ask({ method: "GET", path: SESSION_INFO, headers, background: false }),
     );
   } catch {
     return undefined;
@@ -122,36 +114,37 @@ async function whoIsSignedIn(): Promise<Session | undefined> {
 }
 
 function checkLater(): OnshapeLogin {
-  planned = clock.setTimeout(() => void checkLogin(), retryMs);
-  retryMs = Math.min(retryMs * 2, LAST_RETRY_MS);
+  last.planned = clock.setTimeout(() => void checkLogin(), last.retryMs);
+  last.retryMs = Math.min(last.retryMs * 2, LAST_RETRY_MS);
   return record;
 }
 
 /** Signs in again, unless the last time only seemed to succeed: that counts as a failure. */
-async function mend(signal: AbortSignal): Promise<AgainOutcome> {
-  if (unproven) {
-    unproven = false;
+async function mend(now: typeof last): Promise<AgainOutcome> {
+  if (now.unproven) {
+    now.unproven = false;
     return "failed";
   }
+  const { failures } = now;
   const attempts = `${failures} failed attempt${failures > 1 ? "s" : ""}`;
   const before = failures > 0 ? ` (after ${attempts} to sign in again)` : "";
   logLogin(`the login ended: Onshape says nobody is signed in${before}`);
-  const outcome = await signInAgain(signal);
-  unproven = outcome === "signed-in";
+  const outcome = await ways.signInAgain(now.left.signal);
+  now.unproven = outcome === "signed-in";
   return outcome;
 }
 
 function settle({ signedIn, name }: Session): OnshapeLogin {
   const { kept } = record;
   if (!signedIn) {
-    const ended = remembered !== undefined;
-    return publish({ state: "signed-out", name: remembered ?? "", ended, kept });
+    const ended = last.name !== undefined;
+    return publish({ state: "signed-out", name: last.name ?? "", ended, kept });
   }
-  gaveUp = false;
-  unproven = false;
-  failures = 0;
-  if (name !== remembered) {
-    remembered = name;
+  last.gaveUp = false;
+  last.unproven = false;
+  last.failures = 0;
+  if (name !== last.name) {
+    last.name = name;
     replaceFile(file(), jsonText({ name }), PRIVATE).catch(() => {});
   }
   return publish({ state: "signed-in", name, ended: false, kept });
@@ -159,9 +152,9 @@ function settle({ signedIn, name }: Session): OnshapeLogin {
 
 /** Forgets the login, and the password kept for it. */
 export function signOut(): Promise<void> {
-  stay.abort();
-  stay = new AbortController();
-  clock.clear(planned);
+  last.left.abort();
+  clock.clear(last.planned);
+  last = nobodys();
   const left = leave();
   leaving = left.catch(() => {});
   return left;
@@ -170,10 +163,6 @@ export function signOut(): Promise<void> {
 async function leave() {
   await onshapeSession().clearStorageData();
   await forgetSignIn();
-  remembered = undefined;
-  gaveUp = false;
-  unproven = false;
-  failures = 0;
   await inTurn(() => rm(file(), { force: true })).catch(() => {});
   publish({ state: "signed-out", name: "", ended: false, kept: false });
 }

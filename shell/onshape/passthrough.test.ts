@@ -1,14 +1,14 @@
 import { request as ask } from "node:http";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OnshapeLogin } from "../../bridge/records";
-import { Hearers } from "../listeners";
+import { Listeners } from "../listeners";
 import { keepPlace } from "./keep";
 import { startPassthrough } from "./passthrough";
 import type { OnshapeAnswer, OnshapeRequest } from "./requests";
 
 vi.mock("electron", () => ({}));
 
-const logins = new Hearers<[OnshapeLogin]>();
+const logins = new Listeners<[OnshapeLogin]>();
 let login: OnshapeLogin = { state: "signed-in", name: "Ida", ended: false, kept: false };
 const forwarded: OnshapeRequest[] = [];
 const answer: OnshapeAnswer = {

@@ -1,0 +1,136 @@
+import type { EngineBed, EngineItem, LaidBed, Place } from "../../pages/editor/engine/records";
+import type { Meshes } from "./meshes";
+import { pieceOf } from "./pieces";
+import { apartOn, type Site } from "./site";
+import { type Share, spread } from "./spread";
+import { STRAIGHT } from "./turn";
+
+interface Lying {
+  item: EngineItem;
+  place?: Place;
+}
+
+interface LaidPlate {
+  bed: EngineBed;
+  /** For a new plate: the given one that it is made like. */
+  like?: string;
+  lying: Lying[];
+}
+
+/** The plates of a set while parts are laid out on them. */
+export class LaidSet {
+  #plates: LaidPlate[];
+  readonly #meshes: Meshes;
+
+  constructor(beds: EngineBed[], meshes: Meshes) {
+    this.#meshes = meshes;
+    this.#plates = beds.map((bed) => ({
+      bed,
+      lying: bed.items.map((item) => ({ item, place: item.place })),
+    }));
+  }
+
+  /** Takes parts off their plates, to be laid out. */
+  take(items: EngineItem[]): void {
+    const ids = new Set(items.map(({ id }) => id));
+    for (const plate of this.#plates) {
+      plate.lying = plate.lying.filter(({ item }) => !ids.has(item.id));
+    }
+  }
+
+  /** Those of the plates on which nothing lies. */
+  empty(beds: EngineBed[]): EngineBed[] {
+    const used = new Set(
+      this.#plates.filter(({ lying }) => lying.length > 0).map(({ bed }) => bed),
+    );
+    return beds.filter((bed) => !used.has(bed));
+  }
+
+  /**
+   * Lays parts on these plates, and on new ones made like another after the last. Answers the first
+   * of the gaps with which a plate fewer would do.
+   */
+  lay(
+    items: EngineItem[],
+    beds: EngineBed[],
+    like = beds.at(-1) as EngineBed,
+    closer: number[] = [],
+  ): number | undefined {
+    const shares = this.#shares(items, beds, like);
+    const saving = closer.find((gap) => {
+      if (shares.length < 2 || apartOn({ ...like, gap }) >= apartOn(like)) return false;
+      const closely = (bed: EngineBed) => ({ ...bed, gap });
+      return this.#shares(items, beds.map(closely), closely(like)).length < shares.length;
+    });
+    const known = new Map(items.map((item) => [item.id, item]));
+    for (const { site, laid } of shares) {
+      const { lying } = this.#plateOf(site.bed, like.id);
+      for (const { piece, stance, x, y } of laid) {
+        const item = known.get(piece.id) as EngineItem;
+        lying.push({ item, place: { x: round(x), y: round(y), yaw: stance.yaw } });
+      }
+    }
+    return saving;
+  }
+
+  #plateOf(bed: EngineBed, like: string): LaidPlate {
+    const known = this.#plates.find((plate) => plate.bed.id === bed.id);
+    if (known) return known;
+    const plate = { bed, like, lying: [] };
+    this.#plates.push(plate);
+    return plate;
+  }
+
+  #shares(items: EngineItem[], beds: EngineBed[], like: EngineBed): Share[] {
+    let added = this.#plates.length;
+    return spread(
+      items.map((item) => pieceOf(item, this.#meshes.get(item.mesh), like)),
+      beds.map((bed) => this.#site(bed)),
+      () => ({ bed: { ...like, id: `new plate ${++added}`, items: [] }, standing: [] }),
+    );
+  }
+
+  #site(bed: EngineBed): Site {
+    const lying = this.#plates.find((plate) => plate.bed.id === bed.id)?.lying ?? [];
+    return {
+      bed,
+      standing: lying.flatMap(({ item, place }) => {
+        if (!place) return [];
+        const mesh = this.#meshes.get(item.mesh);
+        const stance = mesh.stance(item.rotation ?? STRAIGHT, place.yaw);
+        return [{ stance, place, color: item.color ?? bed.color ?? "" }];
+      }),
+    };
+  }
+
+  /** Drops those of the plates that nothing lies on, unless nothing lies on any. */
+  dropEmpty(beds: EngineBed[]): void {
+    const ids = new Set(beds.map(({ id }) => id));
+    const left = this.#plates.filter(({ bed, lying }) => lying.length > 0 || !ids.has(bed.id));
+    if (left.length > 0) this.#plates = left;
+  }
+
+  /** The plates with all their parts; those put there without a place are given one. */
+  finish(): LaidBed[] {
+    for (const { bed, lying } of [...this.#plates]) {
+      const loose = lying.filter(({ place }) => !place).map(({ item }) => item);
+      if (loose.length === 0) continue;
+      this.take(loose);
+      this.lay(loose, [bed]);
+    }
+    return this.#plates.map(({ bed, like, lying }) => {
+      const order = new Map(bed.items.map(({ id }, i) => [id, i]));
+      const at = ({ item }: Lying) => order.get(item.id) ?? bed.items.length;
+      return {
+        id: bed.id,
+        ...(like && { like }),
+        items: [...lying]
+          .sort((a, b) => at(a) - at(b))
+          .map(({ item: { id, rotation }, place }) => ({ id, place, rotation })),
+      };
+    });
+  }
+}
+
+/** To a thousandth of a millimetre. */
+const round = (mm: number): number => Math.round(mm * 1000) / 1000;

@@ -1,0 +1,49 @@
+import type { EngineBed, Laid, Operations } from "../../pages/editor/engine/records";
+import { grouped } from "./grouped";
+import { LaidSet } from "./laid-set";
+import type { Meshes } from "./meshes";
+
+/** Rooms between parts, in mm, that may save a plate. */
+const CLOSER = [2, 1];
+
+/** Lays out the named parts of a plate around its others, or all of it; or those of every plate. */
+export function arrange(asks: Operations["arrange"]["asks"], meshes: Meshes): Laid {
+  const { beds } = asks.set;
+  const set = new LaidSet(beds, meshes);
+  const bed = bedIn(beds, asks.bed);
+  const together = asks.every || asks.byPart;
+  const on = together ? beds.filter(({ held }) => held) : [bed];
+  const items = on
+    .flatMap(({ items }) => items)
+    .filter(({ id }) => together || asks.ids.length === 0 || asks.ids.includes(id));
+  if (items.length === 0) return { set: { beds: set.finish() } };
+  set.take(items);
+  let closer: number | undefined;
+  if (asks.byPart) {
+    const parts = grouped(items, ({ id, part, mesh }) => part || mesh || id);
+    for (const copies of parts.values()) set.lay(copies, set.empty(on), on.at(-1));
+  } else {
+    closer = set.lay(items, on, on.at(-1), CLOSER);
+  }
+  if (together) set.dropEmpty(on);
+  return {
+    set: { beds: set.finish() },
+    ...(closer && {
+      closer,
+      note: `With ${closer} mm between the parts, one plate fewer would do.`,
+    }),
+  };
+}
+
+/** Puts new parts on a plate, around what is there. */
+export function put(asks: Operations["put"]["asks"], meshes: Meshes): Laid {
+  const set = new LaidSet(asks.set.beds, meshes);
+  if (asks.items.length > 0) set.lay(asks.items, [bedIn(asks.set.beds, asks.bed)]);
+  return { set: { beds: set.finish() } };
+}
+
+function bedIn(beds: EngineBed[], id: string): EngineBed {
+  const bed = beds.find((bed) => bed.id === id);
+  if (!bed) throw new Error("The plate to lay out is not there.");
+  return bed;
+}

@@ -1,0 +1,87 @@
+import type { Quaternion } from "../../pages/editor/engine/records";
+import { facesOf } from "../../pages/view3d/faces";
+import { bounds, hullOf, type Outline, squareYaw, turned } from "../../pages/view3d/outline";
+import type { Facets } from "../../pages/view3d/supports/overhangs";
+import { Stance } from "./stance";
+import { matrixOf } from "./turn";
+
+/** The most stances kept of a mesh; a drag that turns a part makes a new one at each move. */
+const MOST = 48;
+/** A turn has to make a part's box this much smaller to be worth it: a cog's hardly changes. */
+const SQUARER = 0.97;
+
+/** A part's shape in its own frame. */
+export class Mesh {
+  #facets: Facets | undefined;
+  readonly #stances = new Map<string, Stance>();
+  readonly #squares = new Map<string, number>();
+
+  /** Three corners a triangle, nine numbers. */
+  constructor(readonly corners: Float32Array) {}
+
+  get facets(): Facets {
+    this.#facets ??= { triangles: this.corners.length / 9, ...facesOf(this.corners) };
+    return this.#facets;
+  }
+
+  /** How it stands, turned by the rotation and then by yaw. */
+  stance(rotation: Quaternion, yaw: number): Stance {
+    return kept(this.#stances, rotation, yaw, () => {
+      return new Stance(yaw, this.corners, matrixOf(rotation, yaw));
+    });
+  }
+
+  /** The yaw at which it lies square to its plate. */
+  square(rotation: Quaternion): number {
+    return kept(this.#squares, rotation, 0, () => {
+      const outline = this.outline(rotation);
+      const yaw = Math.round(squareYaw(outline) * 1000) / 1000;
+      return boxArea(turned(outline, yaw)) < SQUARER * boxArea(outline) ? yaw : 0;
+    });
+  }
+
+  /** Its convex outline, seen from above. */
+  outline(rotation: Quaternion): Outline {
+    const [xx, xy, xz, yx, yy, yz] = matrixOf(rotation);
+    const above = new Float64Array((this.corners.length / 3) * 2);
+    for (let i = 0, o = 0; i < this.corners.length; i += 3, o += 2) {
+      const x = this.corners[i] as number;
+      const y = this.corners[i + 1] as number;
+      const z = this.corners[i + 2] as number;
+      above[o] = xx * x + xy * y + xz * z;
+      above[o + 1] = yx * x + yy * y + yz * z;
+    }
+    return hullOf(above);
+  }
+}
+
+function boxArea(outline: Outline): number {
+  const { x0, y0, x1, y1 } = bounds(outline);
+  return (x1 - x0) * (y1 - y0);
+}
+
+/** The value for a turn, made when it is first asked for. */
+function kept<T>(values: Map<string, T>, rotation: Quaternion, yaw: number, make: () => T): T {
+  const { X, Y, Z, W } = rotation;
+  const key = [X, Y, Z, W, yaw].map((number) => number.toFixed(6)).join();
+  const known = values.get(key);
+  if (known !== undefined) return known;
+  if (values.size >= MOST) values.clear();
+  const value = make();
+  values.set(key, value);
+  return value;
+}
+
+/** What a part without a mesh counts as: a cube of 10 mm. */
+export function cube(): Mesh {
+  const corner = (i: number) => [(i & 1) * 10, ((i >> 1) & 1) * 10, (i >> 2) * 10];
+  const sides = ["0231", "4576", "0154", "2673", "0462", "1375"];
+  return new Mesh(
+    new Float32Array(
+      sides.flatMap((side) => {
+        const [a = 0, b = 0, c = 0, d = 0] = [...side].map(Number);
+        return [a, b, c, a, c, d].flatMap(corner);
+      }),
+    ),
+  );
+}

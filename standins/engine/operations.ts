@@ -1,0 +1,35 @@
+import type { Action, Operation, Operations, Unanswered } from "../../pages/editor/engine/records";
+import { check } from "./check";
+import { arrange, put } from "./layouts";
+import type { Meshes } from "./meshes";
+
+type Does = {
+  [Op in Operation]?: (asks: Operations[Op]["asks"], meshes: Meshes) => Operations[Op]["answers"];
+};
+
+const DOES: Does = {
+  arrange: (asks, meshes) => ({ laid: arrange(asks, meshes) }),
+  put: (asks, meshes) => ({ laid: put(asks, meshes) }),
+  warm: () => ({}),
+  check: (asks, meshes) => ({ checked: check(asks, meshes) }),
+};
+
+/** The meshes that an action is about. */
+function keysOf(action: Action): string[] {
+  const keys = "keys" in action ? [...action.keys] : [];
+  if ("set" in action)
+    for (const { items } of action.set.beds) for (const { mesh } of items) keys.push(mesh);
+  if ("items" in action) for (const { mesh } of action.items) keys.push(mesh);
+  return keys;
+}
+
+export function run(action: Action, meshes: Meshes): object & Unanswered {
+  const keys = keysOf(action);
+  const missing = meshes.missing(keys);
+  if (missing.length > 0) return { missing };
+  const does = DOES[action.op] as ((asks: Action, meshes: Meshes) => object) | undefined;
+  if (!does) return { error: `The layout engine cannot "${action.op}".` };
+  const answer = does(action, meshes);
+  meshes.trim(keys);
+  return answer;
+}

@@ -1,0 +1,70 @@
+import type { EngineBed, EngineItem } from "../../pages/editor/engine/records";
+import { bounds, turned } from "../../pages/view3d/outline";
+import type { Mesh } from "./mesh";
+import type { Piece } from "./pack";
+import type { Stance } from "./stance";
+import { STRAIGHT } from "./turn";
+
+/** Degrees from one turn tried to the next, for parts that fit only askew. */
+const STEP = 5;
+
+/** A part that looks for a place on plates like the bed, rather turned by `yaw`. */
+export function pieceOf(
+  item: EngineItem,
+  mesh: Mesh,
+  bed: EngineBed,
+  yaw = mesh.square(item.rotation ?? STRAIGHT),
+): Piece {
+  const rotation = item.rotation ?? STRAIGHT;
+  const edge = 2 * (bed.brim ?? 0);
+  const [across, back] = [bed.room.w - edge, bed.room.h - edge];
+  const fits = ({ shadow: { width, depth } }: Stance) => width <= across && depth <= back;
+  let stances = [0, 90, 180, 270].map((turn) => mesh.stance(rotation, withinHalf(yaw + turn)));
+  if (!stances.some(fits)) {
+    const askew = askewYaw(mesh, item, across, back);
+    if (askew !== undefined) stances = [mesh.stance(rotation, askew)];
+  }
+  const [first] = stances as [Stance];
+  return {
+    id: item.id,
+    color: item.color ?? bed.color ?? "",
+    stances: distinct(stances),
+    area: first.shadow.cells.count(),
+  };
+}
+
+/** Above -180 and at most 180. */
+function withinHalf(degrees: number): number {
+  return degrees > 180 ? degrees - 360 : degrees;
+}
+
+/** A turn at which a long part fits from corner to corner. */
+function askewYaw(
+  mesh: Mesh,
+  { rotation = STRAIGHT }: EngineItem,
+  across: number,
+  back: number,
+): number | undefined {
+  const outline = mesh.outline(rotation);
+  let best: number | undefined;
+  let least = 1;
+  for (let yaw = 0; yaw < 180; yaw += STEP) {
+    const { x0, y0, x1, y1 } = bounds(turned(outline, yaw));
+    const filled = Math.max((x1 - x0) / across, (y1 - y0) / back);
+    if (filled >= least) continue;
+    least = filled;
+    best = yaw;
+  }
+  return best;
+}
+
+/** A square looks the same at each quarter: it need not be tried again. */
+function distinct(stances: Stance[]): Stance[] {
+  const seen = new Set<string>();
+  return stances.filter(({ shadow: { cells } }) => {
+    const look = `${cells.width}:${cells.bits.join()}`;
+    if (seen.has(look)) return false;
+    seen.add(look);
+    return true;
+  });
+}

@@ -1,0 +1,143 @@
+import { Bitmap } from "./bitmap";
+import type { Matrix } from "./turn";
+
+/** What a part covers of its plate, seen from above, from the lowest corner of its box on. */
+export interface Shadow {
+  /** In mm. */
+  width: number;
+  depth: number;
+  height: number;
+  cells: Bitmap;
+}
+
+/** Which cells a triangle takes; its corners are told in cells. */
+type Painter = (
+  cells: Bitmap,
+  ...corners: [ax: number, ay: number, bx: number, by: number, cx: number, cy: number]
+) => void;
+
+/** In mm: 32-bit coordinates of a turned part may be off by less, and that touches no further cell. */
+const GRAIN = 1e-3;
+
+let flat = new Float64Array(0);
+
+/** The shadow of a mesh's corners, nine numbers a triangle, in square cells of `cell` mm. */
+export function shadowOf(
+  corners: Float32Array,
+  turn: Matrix,
+  cell: number,
+  paint: Painter = touch,
+): Shadow {
+  const [xx, xy, xz, yx, yy, yz, zx, zy, zz] = turn;
+  const count = (corners.length / 3) * 2;
+  if (flat.length < count) flat = new Float64Array(count);
+  let x0 = Infinity;
+  let y0 = Infinity;
+  let z0 = Infinity;
+  let x1 = -Infinity;
+  let y1 = -Infinity;
+  let z1 = -Infinity;
+  for (let i = 0, o = 0; i < corners.length; i += 3, o += 2) {
+    const x = corners[i] as number;
+    const y = corners[i + 1] as number;
+    const z = corners[i + 2] as number;
+    const across = xx * x + xy * y + xz * z;
+    const back = yx * x + yy * y + yz * z;
+    const up = zx * x + zy * y + zz * z;
+    flat[o] = across / cell;
+    flat[o + 1] = back / cell;
+    if (across < x0) x0 = across;
+    if (across > x1) x1 = across;
+    if (back < y0) y0 = back;
+    if (back > y1) y1 = back;
+    if (up < z0) z0 = up;
+    if (up > z1) z1 = up;
+  }
+  const cellsIn = (mm: number) => Math.max(1, Math.ceil((mm - GRAIN) / cell));
+  const cells = new Bitmap(cellsIn(x1 - x0), cellsIn(y1 - y0));
+  const left = x0 / cell;
+  const front = y0 / cell;
+  for (let i = 0; i < count; i += 6) {
+    paint(
+      cells,
+      (flat[i] as number) - left,
+      (flat[i + 1] as number) - front,
+      (flat[i + 2] as number) - left,
+      (flat[i + 3] as number) - front,
+      (flat[i + 4] as number) - left,
+      (flat[i + 5] as number) - front,
+    );
+  }
+  return { width: x1 - x0, depth: y1 - y0, height: z1 - z0, cells };
+}
+
+/** By row: from where to where a triangle takes it. */
+let least = new Float64Array(0);
+let most = new Float64Array(0);
+
+function begin(cells: Bitmap, first: number, last: number): void {
+  if (least.length < cells.height) {
+    least = new Float64Array(cells.height);
+    most = new Float64Array(cells.height);
+  }
+  least.fill(Infinity, first, last + 1);
+  most.fill(-Infinity, first, last + 1);
+}
+
+function widen(row: number, x: number): void {
+  if (x < (least[row] as number)) least[row] = x;
+  if (x > (most[row] as number)) most[row] = x;
+}
+
+/** Every cell that the triangle touches: parts without such a cell in common are apart. */
+export const touch: Painter = (cells, ax, ay, bx, by, cx, cy) => {
+  const first = Math.floor(Math.min(ay, by, cy) + GRAIN);
+  const last = Math.ceil(Math.max(ay, by, cy) - GRAIN) - 1;
+  if (last < first) return;
+  if (first === last) {
+    const from = Math.floor(Math.min(ax, bx, cx) + GRAIN);
+    cells.fill(first, from, Math.ceil(Math.max(ax, bx, cx) - GRAIN));
+    return;
+  }
+  begin(cells, first, last);
+  touchAlong(first, last, ax, ay, bx, by);
+  touchAlong(first, last, bx, by, cx, cy);
+  touchAlong(first, last, cx, cy, ax, ay);
+  for (let row = first; row <= last; row++) {
+    const from = Math.floor((least[row] as number) + GRAIN);
+    cells.fill(row, from, Math.ceil((most[row] as number) - GRAIN));
+  }
+};
+
+function touchAlong(first: number, last: number, ax: number, ay: number, bx: number, by: number) {
+  if (ay > by) return touchAlong(first, last, bx, by, ax, ay);
+  const slope = by > ay ? (bx - ax) / (by - ay) : 0;
+  const end = Math.min(last, Math.floor(by));
+  for (let row = Math.max(first, Math.floor(ay)); row <= end; row++) {
+    widen(row, ay > row ? ax : ax + (row - ay) * slope);
+    widen(row, by < row + 1 ? bx : ax + (row + 1 - ay) * slope);
+  }
+}
+
+/** The cells whose middles the triangle covers: parts with such a cell in common overlap. */
+export const cover: Painter = (cells, ax, ay, bx, by, cx, cy) => {
+  const first = Math.max(0, Math.ceil(Math.min(ay, by, cy) - 0.5));
+  const last = Math.min(cells.height - 1, Math.floor(Math.max(ay, by, cy) - 0.5));
+  if (last < first) return;
+  begin(cells, first, last);
+  coverAlong(first, last, ax, ay, bx, by);
+  coverAlong(first, last, bx, by, cx, cy);
+  coverAlong(first, last, cx, cy, ax, ay);
+  for (let row = first; row <= last; row++) {
+    const to = Math.min(cells.width, Math.floor((most[row] as number) + 0.5));
+    cells.fill(row, Math.max(0, Math.ceil((least[row] as number) - 0.5)), to);
+  }
+};
+
+function coverAlong(first: number, last: number, ax: number, ay: number, bx: number, by: number) {
+  if (ay > by) return coverAlong(first, last, bx, by, ax, ay);
+  const end = Math.min(last, Math.floor(by - 0.5));
+  for (let row = Math.max(first, Math.ceil(ay - 0.5)); row <= end; row++) {
+    widen(row, by > ay ? ax + ((row + 0.5 - ay) / (by - ay)) * (bx - ax) : ax);
+  }
+}

@@ -1,0 +1,69 @@
+import { Bitmap } from "./bitmap";
+import { type Slab, slabsOf } from "./ground";
+import { cover, type Shadow, shadowOf } from "./shadow";
+import type { Matrix } from "./turn";
+
+/** The side of the cells in which plates are laid out, in mm. */
+export const CELL = 1;
+
+/** The side of the cells that tell whether two parts overlap. */
+export const FINE = 0.25;
+
+/** A bitmap grown on all sides: its corner lies `margin` cells before that of the first. */
+export interface Grown {
+  cells: Bitmap;
+  margin: number;
+}
+
+/** A part as it stands on a plate, wherever that is. */
+export class Stance {
+  readonly shadow: Shadow;
+  #slabs: Slab[] | undefined;
+  #fine: Bitmap | undefined;
+  readonly #grown = new Map<number, Grown>();
+
+  constructor(
+    readonly yaw: number,
+    private readonly corners: Float32Array,
+    private readonly turn: Matrix,
+  ) {
+    this.shadow = shadowOf(corners, turn, CELL);
+  }
+
+  /** What it covers, in cells of `FINE` mm. */
+  get fine(): Bitmap {
+    this.#fine ??= shadowOf(this.corners, this.turn, FINE, cover).cells;
+    return this.#fine;
+  }
+
+  get slabs(): Slab[] {
+    this.#slabs ??= slabsOf(this.shadow.cells);
+    return this.#slabs;
+  }
+
+  /** With all that is less than `by` mm from it. */
+  grown(by: number): Grown {
+    const known = this.#grown.get(by);
+    if (known) return known;
+    const made = grown(this.shadow.cells, by);
+    this.#grown.set(by, made);
+    return made;
+  }
+}
+
+export function grown(cells: Bitmap, by: number): Grown {
+  const margin = Math.ceil(by / CELL - 1e-6);
+  const all = new Bitmap(cells.width + 2 * margin, cells.height + 2 * margin);
+  const slabs = slabsOf(cells);
+  for (let dy = -margin; dy <= margin; dy++) {
+    // Two cells are as far apart as their nearest sides.
+    const aside = Math.max(0, Math.abs(dy) - 1) * CELL;
+    const reach = Math.ceil(Math.sqrt(Math.max(0, by * by - aside * aside)) / CELL - 1e-6);
+    for (const { x, y, width, height } of slabs) {
+      for (let row = y; row < y + height; row++) {
+        all.fill(row + dy + margin, x + margin - reach, x + margin + width + reach);
+      }
+    }
+  }
+  return { cells: all, margin };
+}
