@@ -35,6 +35,20 @@ export function arrange(asks: Operations["arrange"]["asks"], meshes: Meshes): La
   };
 }
 
+/** Lays parts on the faces they print best on, and finds them room again. */
+export function orient(asks: Operations["orient"]["asks"], meshes: Meshes): Laid {
+  const { ids, bed, set } = asks;
+  const beds = set.beds.map((one) => ({
+    ...one,
+    items: one.items.map((item) =>
+      one.id === bed && (ids.length === 0 || ids.includes(item.id))
+        ? { ...item, rotation: meshes.get(item.mesh).best }
+        : item,
+    ),
+  }));
+  return arrange({ set: { beds }, bed, ids, byPart: false, every: false }, meshes);
+}
+
 /** Puts new parts on a plate, around what is there. */
 export function put(asks: Operations["put"]["asks"], meshes: Meshes): Laid {
   const set = new LaidSet(asks.set.beds, meshes);

@@ -2,6 +2,9 @@ import type { Quaternion } from "../../pages/editor/engine/records";
 import { facesOf } from "../../pages/view3d/faces";
 import { bounds, hullOf, type Outline, squareYaw, turned } from "../../pages/view3d/outline";
 import type { Facets } from "../../pages/view3d/supports/overhangs";
+import { bestTurn } from "./best-turn";
+import { distinctPoints } from "./distinct-points";
+import { type Solid, solidOf } from "./solid";
 import { Stance } from "./stance";
 import { matrixOf } from "./turn";
 
@@ -13,6 +16,9 @@ const SQUARER = 0.97;
 /** A part's shape in its own frame. */
 export class Mesh {
   #facets: Facets | undefined;
+  #points: Float32Array | undefined;
+  #solid: Solid | undefined;
+  #best: Quaternion | undefined;
   readonly #stances = new Map<string, Stance>();
   readonly #squares = new Map<string, number>();
 
@@ -22,6 +28,23 @@ export class Mesh {
   get facets(): Facets {
     this.#facets ??= { triangles: this.corners.length / 9, ...facesOf(this.corners) };
     return this.#facets;
+  }
+
+  /** Its corners, each once. */
+  get points(): Float32Array {
+    this.#points ??= distinctPoints(this.corners);
+    return this.#points;
+  }
+
+  get solid(): Solid {
+    this.#solid ??= solidOf(this.corners);
+    return this.#solid;
+  }
+
+  /** The turn at which it prints best. */
+  get best(): Quaternion {
+    this.#best ??= bestTurn(this);
+    return this.#best;
   }
 
   /** How it stands, turned by the rotation and then by yaw. */
@@ -43,11 +66,12 @@ export class Mesh {
   /** Its convex outline, seen from above. */
   outline(rotation: Quaternion): Outline {
     const [xx, xy, xz, yx, yy, yz] = matrixOf(rotation);
-    const above = new Float64Array((this.corners.length / 3) * 2);
-    for (let i = 0, o = 0; i < this.corners.length; i += 3, o += 2) {
-      const x = this.corners[i] as number;
-      const y = this.corners[i + 1] as number;
-      const z = this.corners[i + 2] as number;
+    const { points } = this;
+    const above = new Float64Array((points.length / 3) * 2);
+    for (let i = 0, o = 0; i < points.length; i += 3, o += 2) {
+      const x = points[i] as number;
+      const y = points[i + 1] as number;
+      const z = points[i + 2] as number;
       above[o] = xx * x + xy * y + xz * z;
       above[o + 1] = yx * x + yy * y + yz * z;
     }

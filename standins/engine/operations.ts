@@ -1,6 +1,6 @@
 import type { Action, Operation, Operations, Unanswered } from "../../pages/editor/engine/records";
 import { check } from "./check";
-import { arrange, put } from "./layouts";
+import { arrange, orient, put } from "./layouts";
 import type { Meshes } from "./meshes";
 
 type Does = {
@@ -9,8 +9,12 @@ type Does = {
 
 const DOES: Does = {
   arrange: (asks, meshes) => ({ laid: arrange(asks, meshes) }),
+  orient: (asks, meshes) => ({ laid: orient(asks, meshes) }),
   put: (asks, meshes) => ({ laid: put(asks, meshes) }),
   warm: () => ({}),
+  faces: ({ keys }, meshes) => ({
+    faces: Object.fromEntries(keys.map((key) => [key, meshes.get(key).best])),
+  }),
   check: (asks, meshes) => ({ checked: check(asks, meshes) }),
 };
 

@@ -1,4 +1,5 @@
 import type { Quaternion } from "../../pages/editor/engine/records";
+import { cross, dot, type Vector } from "./vectors";
 
 /** Turns a point: three rows of three. */
 export type Matrix = readonly [
@@ -39,4 +40,37 @@ function sineOf(degrees: number): [number, number] {
     return [sin as number, cos as number];
   }
   return [Math.sin(radians(degrees)), Math.cos(radians(degrees))];
+}
+
+/** The shortest turn that brings one direction to another. */
+export function turnTo(from: Vector, to: Vector): Quaternion {
+  const [x, y, z] = cross(from, to);
+  const w = 1 + dot(from, to);
+  // Straight back there is no shortest way: about x will do, or about y for what lies along x.
+  if (w < 1e-9) return Math.abs(from[0]) < 0.9 ? about([1, 0, 0], from) : about([0, 1, 0], from);
+  const size = Math.hypot(x, y, z, w);
+  return { X: x / size, Y: y / size, Z: z / size, W: w / size };
+}
+
+/** Half a turn about what is upright to a direction, as near an axis as may be. */
+function about(axis: Vector, way: Vector): Quaternion {
+  const [x, y, z] = cross(way, cross(axis, way));
+  const size = Math.hypot(x, y, z);
+  return { X: x / size, Y: y / size, Z: z / size, W: 0 };
+}
+
+/** A turn about the vertical. */
+export function yawTurn(degrees: number): Quaternion {
+  const half = radians(degrees) / 2;
+  return { X: 0, Y: 0, Z: Math.sin(half), W: Math.cos(half) };
+}
+
+/** The turn `b` and then `a`. */
+export function times(a: Quaternion, b: Quaternion): Quaternion {
+  return {
+    X: a.W * b.X + a.X * b.W + a.Y * b.Z - a.Z * b.Y,
+    Y: a.W * b.Y - a.X * b.Z + a.Y * b.W + a.Z * b.X,
+    Z: a.W * b.Z + a.X * b.Y - a.Y * b.X + a.Z * b.W,
+    W: a.W * b.W - a.X * b.X - a.Y * b.Y - a.Z * b.Z,
+  };
 }
