@@ -1,4 +1,5 @@
 import { BufferGeometry, Mesh, Quaternion, Vector3 } from "three";
+import { Creases } from "../creases";
 import { NEUTRAL, partMaterial } from "../palette";
 import { boxOf, type PartMesh } from "../part-mesh";
 import type { Plate } from "../plate";
@@ -27,6 +28,7 @@ export class FileScene {
   readonly #view: Viewer;
   readonly #material = partMaterial(NEUTRAL);
   readonly #mesh = new Mesh(new BufferGeometry(), this.#material);
+  readonly #creases = new Creases(this.#mesh, this.#material, () => this.#drawCreases());
   readonly #supports: SupportLayer;
   #part: PartMesh | undefined;
   #size = new Vector3();
@@ -70,6 +72,8 @@ export class FileScene {
       this.#lowest = box.min.z;
       this.#stand(part);
     }
+    this.#creases.reset();
+    this.#drawCreases();
     this.#drawMarks();
     this.#drawSupports();
     this.#view.shown(true);
@@ -91,6 +95,7 @@ export class FileScene {
 
   dispose(): void {
     this.#supports.dispose();
+    this.#creases.dispose();
     drop(this.#marks);
     this.#plate?.dispose();
     this.#material.dispose();
@@ -106,6 +111,11 @@ export class FileScene {
     this.#shape = shape;
     const middle = boxOf(part).getCenter(new Vector3());
     this.#mesh.position.set(shape.width / 2 - middle.x, shape.depth / 2 - middle.y, -this.#lowest);
+    this.#view.draw();
+  }
+
+  #drawCreases(): void {
+    this.#creases.show(undefined, this.#part !== undefined);
     this.#view.draw();
   }
 
