@@ -49,6 +49,7 @@ export class PlatePanel {
   // Records come anew with every read; only another file is another plate.
   readonly #mesh = $derived(this.#drawn.mesh);
   readonly #review = $derived(this.#drawn.review);
+  readonly #of = $derived.by(() => this.#asked.of);
 
   layers = $derived(layersIn(this.#top, this.#drawn.layerHeight));
   layer = $derived.by(() => {
@@ -91,7 +92,7 @@ export class PlatePanel {
 
   #drawParts(): (() => void) | undefined {
     const { view } = this;
-    const { of } = this.#asked;
+    const of = this.#of;
     if (!view || !this.#mesh) return undefined;
     return this.#read("parts", NOT_DRAWN, blobBytes(this.#mesh), (stl) => {
       view.setParts(stl, of);

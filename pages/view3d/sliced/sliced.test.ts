@@ -1,0 +1,36 @@
+import { create } from "@bufbuild/protobuf";
+import { expect, test } from "vitest";
+import { CatalogSchema, SliceSummarySchema } from "../../../protocol";
+import { layersIn, sliced } from "./sliced";
+
+const catalog = create(CatalogSchema, {
+  models: [
+    {
+      model: "mini",
+      bedX: 180,
+      bedY: 180,
+      bedModelSha256: "bed",
+      processes: [{ name: "fine", layerHeight: 0.12 }],
+    },
+    { model: "usual" },
+  ],
+});
+
+test("a slice is drawn on its printer's bed, else on the one told, else in the room there is", () => {
+  const slice = (model: string, process = "") => create(SliceSummarySchema, { model, process });
+  expect(sliced(slice("mini", "fine"), catalog, "usual")).toMatchObject({
+    width: 180,
+    look: { model: "bed", texture: "" },
+    layerHeight: 0.12,
+  });
+  expect(sliced(slice(""), catalog, "mini")).toMatchObject({ depth: 180, layerHeight: 0.2 });
+  expect(sliced(slice("usual"), catalog)).toMatchObject({ width: 256, look: undefined });
+  const room = { width: 300, depth: 0 };
+  expect(sliced(slice("new"), catalog, "", room)).toMatchObject({ width: 300, depth: 256 });
+});
+
+test("layers are counted from heights as a mesh keeps them", () => {
+  const heights = Array.from({ length: 1500 }, (_, i) => Math.fround(0.2 * (i + 1)));
+  expect(heights.map((height) => layersIn(height, 0.2))).toEqual(heights.map((_, i) => i + 1));
+  expect([layersIn(10.01, 0.2), layersIn(0.01, 0.2), layersIn(0, 0.2)]).toEqual([51, 1, 0]);
+});
