@@ -22,7 +22,7 @@ import { linkCommand } from "./server/binary";
 import { stopHost } from "./server/host";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
-import { quiet, restarted } from "./update-moment";
+import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
 
 /** What a later launch hands to the one that runs: the system may reorder its own copy. */
@@ -103,7 +103,7 @@ async function start() {
   await attempt("tray", makeTray);
   void linkCommand();
   startExtension();
-  startUpdates(quiet, (state) => broadcast("updatesChanged", state));
+  startUpdates(updateMoment, (state) => broadcast("updatesChanged", state));
   // The agent learns at its start how to reach Onshape.
   await attempt("onshape", startOnshape);
   await attempt("services", startServices);

@@ -6,7 +6,7 @@ import { readJson, replaceFile } from "./files";
 import { transport } from "./forwarding/transport";
 import { userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
-import type { QuietTests } from "./updates";
+import type { UpdateMoment } from "./updates";
 
 /** Left for the next start when the application restarts to install an update. */
 export interface UpdateMarker {
@@ -16,7 +16,7 @@ export interface UpdateMarker {
 
 const marker = () => userFile("update-restart.json");
 
-export const quiet: QuietTests = {
+export const updateMoment: UpdateMoment = {
   windowClosedFor,
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {

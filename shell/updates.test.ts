@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { QuietTests } from "./updates";
+import type { UpdateMoment } from "./updates";
 
 const MINUTE = 60_000;
 const told = vi.hoisted(() => ({ events: [] as unknown[] }));
@@ -10,7 +10,7 @@ vi.mock("./analytics", () => ({ track: (...event: unknown[]) => told.events.push
 vi.mock("./system-updater", () => ({ systemUpdater: () => updater }));
 
 let updater: EventEmitter & { checkForUpdates: () => void; quitAndInstall: () => void };
-let quiet: { [Name in keyof QuietTests]: ReturnType<typeof vi.fn> };
+let moment: { [Name in keyof UpdateMoment]: ReturnType<typeof vi.fn> };
 let updates: typeof import("./updates");
 
 /** A run of its own, an hour after its start, with a person at the computer. */
@@ -19,7 +19,7 @@ async function start(packaged = true) {
   const { surroundings } = await import("./surroundings");
   surroundings.packaged = packaged;
   updates = await import("./updates");
-  updates.startUpdates(quiet as unknown as QuietTests, () => {});
+  updates.startUpdates(moment as unknown as UpdateMoment, () => {});
 }
 
 const downloaded = (version = "2.0.0") => updater.emit("update-downloaded", { version });
@@ -31,7 +31,7 @@ beforeEach(async () => {
     checkForUpdates: vi.fn(),
     quitAndInstall: vi.fn(),
   });
-  quiet = {
+  moment = {
     windowClosedFor: vi.fn(() => 0),
     away: vi.fn(() => 0),
     busy: vi.fn(async () => false),
@@ -60,20 +60,20 @@ test("an installed build looks for updates soon after its start and every hour",
 test("an update waits until nobody is disturbed and no print is being sent", async () => {
   await vi.advanceTimersByTimeAsync(MINUTE);
   downloaded();
-  quiet.away.mockReturnValue(10 * MINUTE - 1);
+  moment.away.mockReturnValue(10 * MINUTE - 1);
   await vi.advanceTimersByTimeAsync(30 * MINUTE);
-  quiet.windowClosedFor.mockReturnValue(10 * MINUTE);
-  quiet.busy.mockResolvedValueOnce(true);
+  moment.windowClosedFor.mockReturnValue(10 * MINUTE);
+  moment.busy.mockResolvedValueOnce(true);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(quiet.restarting).toHaveBeenCalledOnce();
+  expect(moment.restarting).toHaveBeenCalledOnce();
   expect(updater.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);
 });
 
 test("whoever asks gets it at once, or as soon as it is there", async () => {
   await updates.updateNow();
-  quiet.busy.mockResolvedValueOnce(true);
+  moment.busy.mockResolvedValueOnce(true);
   downloaded();
   await vi.advanceTimersByTimeAsync(0);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
@@ -97,11 +97,11 @@ test("without an installation the next start knows of none", async () => {
   downloaded();
   let open = false;
   updates.setFleetGate(() => open);
-  quiet.away.mockReturnValue(10 * MINUTE);
+  moment.away.mockReturnValue(10 * MINUTE);
   await vi.advanceTimersByTimeAsync(MINUTE);
   await updates.installUpdate();
   await updates.installAsked();
-  expect(quiet.restarting).not.toHaveBeenCalled();
+  expect(moment.restarting).not.toHaveBeenCalled();
 
   open = true;
   updates.beforeInstall(() => Promise.reject(new Error("offline")));
@@ -109,7 +109,7 @@ test("without an installation the next start knows of none", async () => {
     updater.emit("error", new Error("the file is gone"));
   });
   await updates.installUpdate();
-  expect(quiet.staying).toHaveBeenCalledOnce();
+  expect(moment.staying).toHaveBeenCalledOnce();
   expect(updates.updateState().error).toBe("the file is gone");
   // A failed installation is not tried again every minute.
   await vi.advanceTimersByTimeAsync(MINUTE);

@@ -8,7 +8,7 @@ import { clock } from "./surroundings";
 import { systemUpdater } from "./system-updater";
 
 /** Tells when an installation disturbs nobody. Times are in milliseconds. */
-export interface QuietTests {
+export interface UpdateMoment {
   /** 0 while the main window is visible. */
   windowClosedFor(): number;
   /** Since anybody last used the computer. */
@@ -37,7 +37,7 @@ const now = {
 
 /** Those who are told of an update on its way, or have a say in it. */
 const others = {
-  quiet: undefined as QuietTests | undefined,
+  moment: undefined as UpdateMoment | undefined,
   changed: (_state: UpdateState) => {},
   mayInstall: () => true,
   leaving: async () => {},
@@ -66,8 +66,8 @@ function change(next: Partial<typeof told>) {
   others.changed(updateState());
 }
 
-export function startUpdates(tests: QuietTests, onChange: (state: UpdateState) => void) {
-  others.quiet = tests;
+export function startUpdates(moment: UpdateMoment, onChange: (state: UpdateState) => void) {
+  others.moment = moment;
   others.changed = onChange;
   clock.setTimeout(checkForUpdates, FIRST_CHECK);
   clock.setInterval(checkForUpdates, CHECK_EVERY);
@@ -101,7 +101,7 @@ function updater(): AppUpdater {
 function failed(error: unknown) {
   // Another day's update must not interrupt whoever asked for this one.
   now.asked = false;
-  if (now.installing) others.quiet?.staying().catch(() => {});
+  if (now.installing) others.moment?.staying().catch(() => {});
   change({ checking: false, error: messageOf(error) });
 }
 
@@ -118,15 +118,15 @@ export async function checkForUpdates(): Promise<void> {
 const canInstall = () => told.ready !== "" && !now.installing && others.mayInstall();
 
 async function tryInstalling() {
-  const { quiet } = others;
-  const disturbsNobody = quiet && Math.max(quiet.windowClosedFor(), quiet.away()) >= QUIET_FOR;
+  const { moment } = others;
+  const disturbsNobody = moment && Math.max(moment.windowClosedFor(), moment.away()) >= QUIET_FOR;
   if (now.asked || disturbsNobody) await installAsked();
 }
 
 /** Installs for somebody who asked: at once, but never while a print is being sent. */
 export async function installAsked(): Promise<void> {
-  const { quiet } = others;
-  if (quiet && canInstall() && !(await quiet.busy())) await installUpdate();
+  const { moment } = others;
+  if (moment && canInstall() && !(await moment.busy())) await installUpdate();
 }
 
 /** Ends the application, installs what was downloaded, and starts again. It is tried once a run. */
@@ -135,7 +135,7 @@ export async function installUpdate(): Promise<void> {
   now.installing = true;
   await others.leaving().catch(() => {});
   // Without the note the next start opens the window, and that will do.
-  await others.quiet?.restarting().catch(() => {});
+  await others.moment?.restarting().catch(() => {});
   try {
     updater().quitAndInstall(true, true);
   } catch (error) {

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { Attempt } from "./attempt.svelte";
 import { dismiss, refusalText } from "./floating/refusals";
-import { standing } from "./floating/shown-refusal.svelte";
+import { shownRefusal } from "./floating/shown-refusal.svelte";
 
 const after = (ms: number, failure?: unknown) => () =>
   new Promise<void>((resolve, reject) =>
@@ -42,18 +42,18 @@ test("a failure is said at its control, while that is on the page", async () => 
   const button = document.createElement("button");
   attempt.run(after(10, new Error("No printer is free")), button);
   await vi.advanceTimersByTimeAsync(10);
-  expect(standing.current).toBeUndefined();
+  expect(shownRefusal.current).toBeUndefined();
 
   document.body.append(button);
   attempt.run(after(10, new Error("No printer is free")), button);
   await vi.advanceTimersByTimeAsync(10);
-  expect(standing.current).toEqual({ at: button, text: "No printer is free" });
+  expect(shownRefusal.current).toEqual({ at: button, text: "No printer is free" });
 
   const stopped = new DOMException("The user aborted a request", "AbortError");
   dismiss();
   attempt.run(after(10, stopped), button);
   await vi.advanceTimersByTimeAsync(10);
-  expect(standing.current).toBeUndefined();
+  expect(shownRefusal.current).toBeUndefined();
 });
 
 const protocolError = (rawMessage: string, code = 9) =>

@@ -34,7 +34,7 @@ export class QueueActions {
     await Promise.all([live.refreshQueue(), live.refreshBeds()]);
   }
 
-  /** Moves a print before another one, or with an empty `before` to the end of its part. */
+  /** Moves a print before another one, or with an empty `before` to the end of its group. */
   async move(id: string, before: string, later: boolean): Promise<void> {
     if (!later) this.arriving = [...this.arriving, id];
     await this.last.run(() => moveJob(id, before, later));

@@ -6,7 +6,7 @@ import { queue } from "../server/transport";
 let moves: Promise<unknown> = Promise.resolve();
 
 /**
- * Moves a print before another one, or with an empty `before` to the end of its part. It shows at
+ * Moves a print before another one, or with an empty `before` to the end of its group. It shows at
  * once; a refusal takes it back and is passed on.
  */
 export function moveJob(jobId: string, before: string, later: boolean): Promise<void> {
@@ -21,7 +21,7 @@ export function moveJob(jobId: string, before: string, later: boolean): Promise<
 }
 
 /**
- * The queue with a print moved before another one, or to the end of its part. The queue is one
+ * The queue with a print moved before another one, or to the end of its group. The queue is one
  * order: the prints being sent, then those ready, then those kept for later.
  */
 function moved(jobs: Job[], id: string, before: string, later: boolean): Job[] {

@@ -4,7 +4,7 @@ import { BedSchema, JobSchema, JobState, SliceState } from "../../protocol";
 import { zoomBox } from "../kit/floating/zoom";
 import { keeping } from "../server/compare";
 import { blockTip, timesLine } from "./block-words";
-import { listed, partsOf, subtitleOf } from "./parts";
+import { groupsOf, listed, subtitleOf } from "./groups";
 import { clearWords, factsLine, whereOf } from "./row-words";
 import type { Span } from "./timeline";
 
@@ -13,7 +13,7 @@ const job = (init: MessageInitShape<typeof JobSchema>) =>
 
 test("the queue in a line", () => {
   const queue = (ready: number, later: number) =>
-    partsOf([
+    groupsOf([
       job({ state: JobState.STARTING }),
       ...Array.from({ length: ready }, () => job({})),
       ...Array.from({ length: later }, () => job({ later: true })),
@@ -40,7 +40,7 @@ test("the ready prints stay the same list while one that is being sent gets on",
     job({ id: "1", bedId: "b", state: JobState.STARTING }),
     job({ id: "2", bedId: "b" }),
   ];
-  const ready = keeping(() => listed(partsOf(queue).ready, beds));
+  const ready = keeping(() => listed(groupsOf(queue).ready, beds));
   const before = ready();
   queue = queue.map((one) => (one.id === "1" ? { ...one, percent: 5 } : { ...one }));
   expect(ready()).toBe(before);

@@ -33,7 +33,7 @@ interface Told extends Caller {
   mendable?: boolean;
 }
 
-function frayed(hop: string, what: string, told: Told): Response {
+function errorOnTheWay(hop: string, what: string, told: Told): Response {
   const { type, code = "unavailable", mendable } = told;
   const error = { code, message: sentence(hop, what) };
   const headers = new Headers({ "X-Quarn-Frayed": hop });
@@ -120,14 +120,14 @@ export function inWords(failure: unknown, hop = serverHop()): unknown {
 
 function unreachable(failure: unknown, caller: Caller): Response {
   const { why, mendable } = reason(failure);
-  return frayed(caller.hop, beyondReach(why), { ...caller, mendable });
+  return errorOnTheWay(caller.hop, beyondReach(why), { ...caller, mendable });
 }
 
 /** A call that was not passed on; `hop` is who gave up when the network is not to blame. */
 export function failed(failure: unknown, hop: string, caller: Caller): Response {
   return networkFailure(failure)
     ? unreachable(failure, caller)
-    : frayed(hop, `failed to pass the call on: ${messageOf(failure)}`, caller);
+    : errorOnTheWay(hop, `failed to pass the call on: ${messageOf(failure)}`, caller);
 }
 
 const between = (low: number, status: number, high: number) => low <= status && status <= high;
@@ -144,15 +144,15 @@ export function described(answer: Response, caller: Caller): Response {
   const { hop } = caller;
   if (denied) {
     const code = status === 401 ? "unauthenticated" : "permission_denied";
-    return frayed(hop, `refused this computer's token (${status})`, { ...caller, code });
+    return errorOnTheWay(hop, `refused this computer's token (${status})`, { ...caller, code });
   }
   const mendable = between(502, status, 504) || between(520, status, 530);
   if (headers.get("Server")?.toLowerCase() === "cloudflare" || headers.has("CF-Ray"))
-    return frayed(PROXY, cloudflareSays(status), { ...caller, mendable });
+    return errorOnTheWay(PROXY, cloudflareSays(status), { ...caller, mendable });
   const length = headers.get("Content-Length");
   const size = length ? `${length} bytes` : "size not given";
   const what = `answered ${status} with something that is not quarn's answer (${type || "no type"}, ${size})`;
-  return frayed(hop, what, { ...caller, mendable });
+  return errorOnTheWay(hop, what, { ...caller, mendable });
 }
 
 function cloudflareSays(status: number): string {

@@ -3,7 +3,7 @@ import { flushSync, mount, unmount } from "svelte";
 import { afterEach, expect, test } from "vitest";
 import Confirm from "./Confirm.svelte";
 import MenuButton from "./MenuButton.svelte";
-import { standing } from "./shown-refusal.svelte";
+import { shownRefusal } from "./shown-refusal.svelte";
 
 let widget: object | undefined;
 afterEach(() => widget && unmount(widget));
@@ -26,7 +26,7 @@ test("a refused menu item says so at the menu's button", async () => {
   await Promise.resolve();
   await Promise.resolve();
   const at = document.querySelector(".menu-button");
-  expect(standing.current).toEqual({ at, text: "No printer is free" });
+  expect(shownRefusal.current).toEqual({ at, text: "No printer is free" });
   expect(document.querySelector("[role=menu]")).toBeNull();
 });
 

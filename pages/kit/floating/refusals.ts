@@ -2,7 +2,7 @@ import { mount } from "svelte";
 import { message } from "../../data/formats";
 import type { Point } from "./placement";
 import Refusal from "./Refusal.svelte";
-import { standing } from "./shown-refusal.svelte";
+import { shownRefusal } from "./shown-refusal.svelte";
 
 export { dismiss } from "./shown-refusal.svelte";
 
@@ -11,7 +11,7 @@ let hosted = false;
 /** Says at an element, or at a point of the window, why something did not go through. */
 export function refuse(at: Element | Point, text: string): void {
   if (typeof document === "undefined") return;
-  standing.current = { at, text };
+  shownRefusal.current = { at, text };
   if (hosted) return;
   hosted = true;
   mount(Refusal, { target: document.body });

@@ -7,12 +7,12 @@ export interface RefusalWords {
 }
 
 /** The one refusal a page shows. */
-class Standing {
+class ShownRefusal {
   current = $state.raw<RefusalWords>();
 }
 
-export const standing = new Standing();
+export const shownRefusal = new ShownRefusal();
 
 export function dismiss(): void {
-  standing.current = undefined;
+  shownRefusal.current = undefined;
 }

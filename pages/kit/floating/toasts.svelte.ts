@@ -34,7 +34,7 @@ export function closeToast(id: number): void {
 }
 
 /** Closes the toast that an element shows when its time is up; resting on it stops the time. */
-export function standing({ id, ms }: Toast): (element: HTMLElement) => () => void {
+export function closeInTime({ id, ms }: Toast): (element: HTMLElement) => () => void {
   return (element) => {
     let left = ms;
     let since = 0;

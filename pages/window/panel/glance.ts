@@ -1,10 +1,10 @@
 import type { Job, Printer, Tray } from "../../../protocol";
 import { running } from "../../data/looks";
-import { countWords, partsOf } from "../../queue/parts";
+import { countWords, groupsOf } from "../../queue/groups";
 
 /** The queue in a few words. */
 export function queueLine(queue: Job[]): string {
-  return countWords(partsOf(queue)) || "Nothing queued";
+  return countWords(groupsOf(queue)) || "Nothing queued";
 }
 
 /** What a printer that waits for a print would print with: the tray in use, else the first loaded. */

@@ -1,14 +1,14 @@
 import { type Bed, type Job, JobState } from "../../protocol";
 import type { Ends } from "./plan-words";
 
-export interface QueueParts {
+export interface QueueGroups {
   /** Being sent to a printer. */
   starting: Job[];
   ready: Job[];
   later: Job[];
 }
 
-export function partsOf(queue: Job[]): QueueParts {
+export function groupsOf(queue: Job[]): QueueGroups {
   const queued = queue.filter(({ state }) => state === JobState.QUEUED);
   return {
     starting: queue.filter(({ state }) => state === JobState.STARTING),
@@ -32,16 +32,16 @@ export function listed(jobs: Job[], beds: Map<string, Bed>): Listed[] {
 }
 
 /** How much is queued; empty when nothing is. */
-export function countWords({ ready, later }: QueueParts): string {
+export function countWords({ ready, later }: QueueGroups): string {
   if (ready.length + later.length === 0) return "";
   const words = ready.length > 0 ? `${ready.length} ready` : "Nothing ready";
   return later.length > 0 ? `${words} · ${later.length} later` : words;
 }
 
 /** How much is queued, and when it will be done. */
-export function subtitleOf(parts: QueueParts, ends: Ends | undefined): string {
-  const words = countWords(parts);
-  if (parts.ready.length === 0 || !ends) return words;
+export function subtitleOf(groups: QueueGroups, ends: Ends | undefined): string {
+  const words = countWords(groups);
+  if (groups.ready.length === 0 || !ends) return words;
   if (!ends.when) return `${words}, done once its slicing is`;
   return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}`;
 }
