@@ -9,14 +9,7 @@ import {
   toJson,
 } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter, type HandlerContext } from "@connectrpc/connect";
-import {
-  file_quarn_v1_account,
-  file_quarn_v1_clients,
-  file_quarn_v1_quarn,
-  file_quarn_v1_stats,
-  file_quarn_v1_tags,
-  StillWorkingSchema,
-} from "../../protocol";
+import { StillWorkingSchema } from "../../protocol";
 import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
 import { plain } from "./records";
@@ -27,13 +20,7 @@ const HOLD_MS = 25_000;
 const KEEP_ANSWERS_MS = 24 * 3_600_000;
 const CALLS_KEPT = 500;
 
-const FILES = [
-  file_quarn_v1_quarn,
-  file_quarn_v1_stats,
-  file_quarn_v1_tags,
-  file_quarn_v1_clients,
-  file_quarn_v1_account,
-];
+const SERVICES = FEATURES.flatMap(({ services }) => services);
 
 type Answer = object;
 type Method = (request: Message, context: HandlerContext) => Answer | Promise<Answer>;
@@ -41,9 +28,9 @@ type Method = (request: Message, context: HandlerContext) => Answer | Promise<An
 /** A method by its name as in "BedService.SaveSets". */
 export function methodNamed(name: string): DescMethod | undefined {
   const [serviceName, methodName] = name.split(".");
-  return FILES.flatMap(({ services }) => services)
-    .find((service) => service.name === serviceName)
-    ?.methods.find((method) => method.name === methodName);
+  return SERVICES.find(({ service }) => service.name === serviceName)?.service.methods.find(
+    ({ name }) => name === methodName,
+  );
 }
 
 /** What was asked, for whoever drives the simulation. */
@@ -125,13 +112,11 @@ class KeptAnswers {
   }
 }
 
-/** The services of all features. */
+/** The services of all features; a method that none of them has is refused as not implemented. */
 export function routes(quarn: Quarn): (router: ConnectRouter) => void {
   const kept = new KeptAnswers(quarn);
   return (router) => {
-    // What no feature answers is refused as not implemented; a feature's own answers come after and hold.
-    for (const { services } of FILES) for (const service of services) router.service(service, {});
-    for (const { service, methods } of FEATURES.flatMap((feature) => feature.services)) {
+    for (const { service, methods } of SERVICES) {
       const answered: Record<string, unknown> = {};
       for (const [name, work] of Object.entries(methods(quarn))) {
         const method = service.method[name];

@@ -12,7 +12,7 @@ import { slicer } from "./slicer/feature";
 import { statistics } from "./statistics/feature";
 import { watch } from "./watch/feature";
 
-/** Every feature of the program; services that none of them has are refused as not implemented. */
+/** Every feature of the program. */
 export const FEATURES: readonly Feature[] = [
   pairing,
   watch,
