@@ -1,5 +1,6 @@
 import { Bitmap } from "./bitmap";
 import { Ground, slabsOf } from "./ground";
+import { nearest } from "./nearest";
 import { type Piece, pack, RULES, type Spot } from "./pack";
 import type { Plate } from "./plate";
 import { CELL, type Stance } from "./stance";
@@ -72,8 +73,8 @@ function centred(spots: readonly Spot[], plate: Plate): Laid[] | undefined {
   );
   for (const { stance, x, y } of spots) group.add(stance.shadow.cells, x - x0, y - y0);
   const place = nearest(
-    plate,
-    group,
+    plate.ground,
+    { slabs: slabsOf(group), width: group.width, height: group.height },
     ((plate.width - (width - x0 * CELL)) / 2 - plate.edge) / CELL,
     ((plate.depth - (depth - y0 * CELL)) / 2 - plate.edge) / CELL,
   );
@@ -86,28 +87,4 @@ function centred(spots: readonly Spot[], plate: Plate): Laid[] | undefined {
       y: plate.edge + (y - y0 + place.y) * CELL,
     }))
   );
-}
-
-/** Where a shape has room nearest to a place, told in cells; between two cells if both are free. */
-export function nearest({ ground }: Plate, shape: Bitmap, x: number, y: number) {
-  const across = ground.taken.width - shape.width;
-  if (across < 0) return undefined;
-  const closed = ground.closed(slabsOf(shape), shape.height);
-  const free = (x: number, y: number) =>
-    x >= 0 && y >= 0 && x <= across && y < closed.height && !closed.has(x, y);
-  const round = [Math.floor, Math.ceil];
-  if (round.every((a) => round.every((b) => free(a(x), b(y))))) return { x, y };
-  let found: { x: number; y: number } | undefined;
-  let least = Number.POSITIVE_INFINITY;
-  for (let row = 0; row < closed.height; row++) {
-    const aside = (row - y) ** 2;
-    if (aside >= least) continue;
-    for (let column = 0; column <= across; column++) {
-      const far = aside + (column - x) ** 2;
-      if (far >= least || closed.has(column, row)) continue;
-      least = far;
-      found = { x: column, y: row };
-    }
-  }
-  return found;
 }

@@ -1,21 +1,20 @@
 import type { Quaternion } from "../../pages/editor/engine/records";
 import { facesOf } from "../../pages/view3d/faces";
-import { bounds, hullOf, type Outline, squareYaw, turned } from "../../pages/view3d/outline";
+import { hullOf, type Outline } from "../../pages/view3d/outline";
 import type { Facets } from "../../pages/view3d/supports/overhangs";
 import { bestTurn } from "./best-turn";
 import { distinctPoints } from "./distinct-points";
 import { type Solid, solidOf } from "./solid";
+import { squareTurn } from "./square-turn";
 import { Stance } from "./stance";
 import { matrixOf } from "./turn";
 
 /** The most stances kept of a mesh; a drag that turns a part makes a new one at each move. */
 const MOST = 48;
-/** A turn has to make a part's box this much smaller to be worth it: a cog's hardly changes. */
-const SQUARER = 0.97;
 
 /** A part's shape in its own frame. */
 export class Mesh {
-  #facets: Facets | undefined;
+  #facets: (Facets & { planes: Float32Array }) | undefined;
   #points: Float32Array | undefined;
   #solid: Solid | undefined;
   #best: Quaternion | undefined;
@@ -25,7 +24,7 @@ export class Mesh {
   /** Three corners a triangle, nine numbers. */
   constructor(readonly corners: Float32Array) {}
 
-  get facets(): Facets {
+  get facets(): Facets & { planes: Float32Array } {
     this.#facets ??= { triangles: this.corners.length / 9, ...facesOf(this.corners) };
     return this.#facets;
   }
@@ -56,11 +55,7 @@ export class Mesh {
 
   /** The yaw at which it lies square to its plate. */
   square(rotation: Quaternion): number {
-    return kept(this.#squares, rotation, 0, () => {
-      const outline = this.outline(rotation);
-      const yaw = Math.round(squareYaw(outline) * 1000) / 1000;
-      return boxArea(turned(outline, yaw)) < SQUARER * boxArea(outline) ? yaw : 0;
-    });
+    return kept(this.#squares, rotation, 0, () => squareTurn(this.outline(rotation)));
   }
 
   /** Its convex outline, seen from above. */
@@ -77,11 +72,6 @@ export class Mesh {
     }
     return hullOf(above);
   }
-}
-
-function boxArea(outline: Outline): number {
-  const { x0, y0, x1, y1 } = bounds(outline);
-  return (x1 - x0) * (y1 - y0);
 }
 
 /** The value for a turn, made when it is first asked for. */

@@ -1,10 +1,12 @@
 import type { Action, Operation, Operations, Unanswered } from "../../pages/editor/engine/records";
 import { check } from "./check";
 import { arrange, orient, put } from "./layouts";
+import { markOnFace, marks, placeTexts } from "./marks/marks";
 import type { Meshes } from "./meshes";
+import { Refusal } from "./refusal";
 
 type Does = {
-  [Op in Operation]?: (asks: Operations[Op]["asks"], meshes: Meshes) => Operations[Op]["answers"];
+  [Op in Operation]: (asks: Operations[Op]["asks"], meshes: Meshes) => Operations[Op]["answers"];
 };
 
 const DOES: Does = {
@@ -16,6 +18,9 @@ const DOES: Does = {
     faces: Object.fromEntries(keys.map((key) => [key, meshes.get(key).best])),
   }),
   check: (asks, meshes) => ({ checked: check(asks, meshes) }),
+  marks,
+  markOnFace,
+  placeTexts,
 };
 
 /** The meshes that an action is about. */
@@ -33,7 +38,12 @@ export function run(action: Action, meshes: Meshes): object & Unanswered {
   if (missing.length > 0) return { missing };
   const does = DOES[action.op] as ((asks: Action, meshes: Meshes) => object) | undefined;
   if (!does) return { error: `The layout engine cannot "${action.op}".` };
-  const answer = does(action, meshes);
-  meshes.trim(keys);
-  return answer;
+  try {
+    return does(action, meshes);
+  } catch (failure) {
+    if (failure instanceof Refusal) return { refused: failure.message };
+    throw failure;
+  } finally {
+    meshes.trim(keys);
+  }
 }

@@ -10,12 +10,6 @@ export interface Shadow {
   cells: Bitmap;
 }
 
-/** Which cells a triangle takes; its corners are told in cells. */
-type Painter = (
-  cells: Bitmap,
-  ...corners: [ax: number, ay: number, bx: number, by: number, cx: number, cy: number]
-) => void;
-
 /** In mm: 32-bit coordinates of a turned part may be off by less, and that touches no further cell. */
 const GRAIN = 1e-3;
 
@@ -26,7 +20,7 @@ export function shadowOf(
   corners: Float32Array,
   turn: Matrix,
   cell: number,
-  paint: Painter = touch,
+  painter: Painter = touch,
 ): Shadow {
   const [xx, xy, xz, yx, yy, yz, zx, zy, zz] = turn;
   const count = (corners.length / 3) * 2;
@@ -44,8 +38,8 @@ export function shadowOf(
     const across = xx * x + xy * y + xz * z;
     const back = yx * x + yy * y + yz * z;
     const up = zx * x + zy * y + zz * z;
-    flat[o] = across / cell;
-    flat[o + 1] = back / cell;
+    flat[o] = across;
+    flat[o + 1] = back;
     if (across < x0) x0 = across;
     if (across > x1) x1 = across;
     if (back < y0) y0 = back;
@@ -55,20 +49,37 @@ export function shadowOf(
   }
   const cellsIn = (mm: number) => Math.max(1, Math.ceil((mm - GRAIN) / cell));
   const cells = new Bitmap(cellsIn(x1 - x0), cellsIn(y1 - y0));
-  const left = x0 / cell;
-  const front = y0 / cell;
-  for (let i = 0; i < count; i += 6) {
-    paint(
+  paint(cells, flat.subarray(0, count), x0, y0, 1 / cell, 1 / cell, painter);
+  return { width: x1 - x0, depth: y1 - y0, height: z1 - z0, cells };
+}
+
+/** Which cells a triangle takes; its corners are told in cells. */
+type Painter = (
+  cells: Bitmap,
+  ...corners: [ax: number, ay: number, bx: number, by: number, cx: number, cy: number]
+) => void;
+
+/** Paints triangles, the x and y of their corners in turn, from a corner on and so much larger. */
+export function paint(
+  cells: Bitmap,
+  corners: Float64Array,
+  x0: number,
+  y0: number,
+  across: number,
+  back: number,
+  painter: Painter,
+): void {
+  for (let i = 0; i < corners.length; i += 6) {
+    painter(
       cells,
-      (flat[i] as number) - left,
-      (flat[i + 1] as number) - front,
-      (flat[i + 2] as number) - left,
-      (flat[i + 3] as number) - front,
-      (flat[i + 4] as number) - left,
-      (flat[i + 5] as number) - front,
+      ((corners[i] as number) - x0) * across,
+      ((corners[i + 1] as number) - y0) * back,
+      ((corners[i + 2] as number) - x0) * across,
+      ((corners[i + 3] as number) - y0) * back,
+      ((corners[i + 4] as number) - x0) * across,
+      ((corners[i + 5] as number) - y0) * back,
     );
   }
-  return { width: x1 - x0, depth: y1 - y0, height: z1 - z0, cells };
 }
 
 /** By row: from where to where a triangle takes it. */
@@ -119,25 +130,30 @@ function touchAlong(first: number, last: number, ax: number, ay: number, bx: num
   }
 }
 
+/** In cells: triangles that share an edge leave no slit, however their corners were rounded. */
+const SEAM = 1e-4;
+
 /** The cells whose middles the triangle covers: parts with such a cell in common overlap. */
 export const cover: Painter = (cells, ax, ay, bx, by, cx, cy) => {
-  const first = Math.max(0, Math.ceil(Math.min(ay, by, cy) - 0.5));
-  const last = Math.min(cells.height - 1, Math.floor(Math.max(ay, by, cy) - 0.5));
+  const first = Math.max(0, Math.ceil(Math.min(ay, by, cy) - 0.5 - SEAM));
+  const last = Math.min(cells.height - 1, Math.floor(Math.max(ay, by, cy) - 0.5 + SEAM));
   if (last < first) return;
   begin(cells, first, last);
   coverAlong(first, last, ax, ay, bx, by);
   coverAlong(first, last, bx, by, cx, cy);
   coverAlong(first, last, cx, cy, ax, ay);
   for (let row = first; row <= last; row++) {
-    const to = Math.min(cells.width, Math.floor((most[row] as number) + 0.5));
-    cells.fill(row, Math.max(0, Math.ceil((least[row] as number) - 0.5)), to);
+    const from = Math.max(0, Math.ceil((least[row] as number) - 0.5 - SEAM));
+    cells.fill(row, from, Math.min(cells.width, Math.floor((most[row] as number) + 0.5 + SEAM)));
   }
 };
 
 function coverAlong(first: number, last: number, ax: number, ay: number, bx: number, by: number) {
   if (ay > by) return coverAlong(first, last, bx, by, ax, ay);
-  const end = Math.min(last, Math.floor(by - 0.5));
-  for (let row = Math.max(first, Math.ceil(ay - 0.5)); row <= end; row++) {
-    widen(row, by > ay ? ax + ((row + 0.5 - ay) / (by - ay)) * (bx - ax) : ax);
+  const end = Math.min(last, Math.floor(by - 0.5 + SEAM));
+  for (let row = Math.max(first, Math.ceil(ay - 0.5 - SEAM)); row <= end; row++) {
+    const part = by > ay ? Math.min(1, Math.max(0, (row + 0.5 - ay) / (by - ay))) : 0;
+    widen(row, ax + part * (bx - ax));
+    if (by - ay < SEAM) widen(row, bx);
   }
 }

@@ -1,0 +1,41 @@
+/** From the foot of one line that is cut into a part to the next, in heights of its capitals. */
+export const LINE_PITCH = 1.7;
+
+/** The room that letters take, in heights of capitals. */
+const WIDTHS: readonly (readonly [width: number, letters: string])[] = [
+  [0.4, " '!,.:;Iijl|"],
+  [0.55, '"()/[\\]frt{}-_'],
+  [0.75, "*1?^`s"],
+  [0.85, "27EFJLacehknouvxyz"],
+  [0.95, "#$&+0345689<=>BKPRSTXZbdgpq~"],
+  [1.05, "ACDGHNUVY"],
+  [1.15, "%OQw"],
+  [1.25, "Mm"],
+  [1.45, "@W"],
+];
+/** Of letters that few marks hold. */
+const OTHER = 1.25;
+
+const widths = new Map(WIDTHS.flatMap(([width, letters]) => [...letters].map((it) => [it, width])));
+
+/** Where each letter of a line stands, from where its room begins, in heights of capitals. */
+export function lettersOf(line: string): { letter: string; x: number; width: number }[] {
+  let x = 0;
+  return [...line].map((letter) => {
+    const width = widths.get(letter) ?? OTHER;
+    x += width;
+    return { letter, x: x - width, width };
+  });
+}
+
+/** The box of some lines with capitals of the given height, in mm. */
+export function boxOf(lines: readonly string[], capHeight: number): { w: number; h: number } {
+  const across = lines.map((line) => {
+    const last = lettersOf(line).at(-1);
+    return last ? last.x + last.width : 0;
+  });
+  return {
+    w: capHeight * Math.max(0, ...across),
+    h: capHeight * (1 + LINE_PITCH * (lines.length - 1)),
+  };
+}
