@@ -11,18 +11,41 @@ export function sha256(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
 
+export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
+
 /** Files by the SHA-256 of their bytes, each whole or not there. */
 export class Blobs {
+  /** Where new files go. */
   folder: string;
-  /** The name of the drive that holds the files while it is not connected. */
-  away = "";
+  /** Where older ones still lie while they are moved there. */
+  others: string[] = [];
+  /** A drive that is not connected, and the folder of files on it. */
+  away: { drive: string; folder: string } | undefined;
+  /** Where new files stay until the drive is back. */
+  readonly waiting: string;
 
   constructor(folder: string) {
     this.folder = folder;
+    this.waiting = `${folder} waiting`;
+  }
+
+  /** All folders that hold files. */
+  get places(): string[] {
+    return [...new Set([this.folder, ...this.others, this.waiting])];
   }
 
   path(hash: string): string {
-    return join(this.folder, hash.slice(0, 2), hash);
+    const there = this.places.map((place) => pathIn(place, hash)).find(existsSync);
+    return there ?? pathIn(this.away?.folder === this.folder ? this.waiting : this.folder, hash);
+  }
+
+  /** The drive without which a file cannot be had; none when it can. */
+  missing(hash: string): string {
+    const { away } = this;
+    const isHere = this.places.some(
+      (place) => place !== away?.folder && existsSync(pathIn(place, hash)),
+    );
+    return away && !isHere ? away.drive : "";
   }
 
   has(hash: string): boolean {

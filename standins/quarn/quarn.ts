@@ -43,6 +43,8 @@ export class Quarn {
   readonly access: Access;
   /** Where others reach this quarn. */
   address = "";
+  /** It is the one behind the account service. */
+  isAccount = false;
   readonly #notes: Table<{ id: string; value: unknown }>;
   readonly #ends: (() => void)[] = [];
 

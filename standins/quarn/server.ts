@@ -21,9 +21,10 @@ function answer(response: ServerResponse, status: number, text = ""): void {
 async function blob(quarn: Quarn, request: IncomingMessage, response: ServerResponse, url: URL) {
   const hash = url.pathname.slice("/blobs/".length);
   if (!SHA256.test(hash)) return answer(response, 404, "no such file");
-  if (quarn.blobs.away) {
-    response.setHeader("X-Quarn-Away", driveHeader(quarn.blobs.away));
-    return answer(response, 503, `On ${quarn.blobs.away}, which is not connected`);
+  const missing = request.method === "PUT" ? "" : quarn.blobs.missing(hash);
+  if (missing) {
+    response.setHeader("X-Quarn-Away", driveHeader(missing));
+    return answer(response, 503, `On ${missing}, which is not connected`);
   }
   if (request.method === "PUT") {
     if (await quarn.blobs.receive(hash, request)) return answer(response, 200);

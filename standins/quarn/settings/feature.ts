@@ -1,10 +1,12 @@
-import { SettingsService, Topic } from "../../../protocol";
+import { create, fromJson, type JsonObject, toJson } from "@bufbuild/protobuf";
+import { GetSettingsResponseSchema, SettingsService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import {
   allSettings,
   checkRegistry,
+  limitKey,
   setCheckEvery,
   setMaterialDefaults,
   setOnshape,
@@ -26,10 +28,21 @@ function looks(quarn: Quarn): { month: number; total: number } {
   return { month: times.filter((at) => at > since).length, total: times.length };
 }
 
+/** What whoever drives the simulation has the settings say, to see what else seldom happens. */
+const played = (quarn: Quarn) => quarn.note<JsonObject>("played settings", {});
+
+function shownSettings(quarn: Quarn) {
+  const kept = create(GetSettingsResponseSchema, allSettings(quarn, looks(quarn)));
+  const all = toJson(GetSettingsResponseSchema, kept) as JsonObject;
+  for (const [name, part] of Object.entries(played(quarn).value))
+    all[name] = Array.isArray(part) ? part : { ...(all[name] as object), ...(part as object) };
+  return fromJson(GetSettingsResponseSchema, all);
+}
+
 export const settings: Feature = {
   services: [
     serve(SettingsService, (quarn) => ({
-      getSettings: () => allSettings(quarn, looks(quarn)),
+      getSettings: () => shownSettings(quarn),
       setViewControls: ({ controls }) => {
         setViewControls(quarn, controls);
         return {};
@@ -68,15 +81,19 @@ export const settings: Feature = {
   seed(quarn, seed) {
     if (seed === "empty") return;
     setVision(quarn, { key: "sk-or-v1-a-key-for-the-simulation" });
+    limitKey(quarn, 5);
     setRegistry(quarn, "https://parts.example", "a key for the simulation");
   },
   start: (quarn) => storageOf(quarn).start(),
   controls: (quarn) => ({
     /** The drive that holds the files is taken away; no name brings it back. */
     drive: (name: string) => {
-      quarn.blobs.away = name;
-      quarn.changes.tell(Topic.STORAGE);
-      quarn.changes.send();
+      storageOf(quarn).setAway(name);
+      return {};
+    },
+    /** Parts of the settings, in JSON, that are answered in place of what is kept; {} for none. */
+    settings: (parts: JsonObject) => {
+      played(quarn).value = parts;
       return {};
     },
   }),

@@ -8,6 +8,8 @@ import { invalid, refusal } from "../refusals";
 type Settings = {
   viewControls: ViewControls;
   vision: { off: boolean; model: string; checkEverySeconds: number };
+  /** What may be spent with the key for watching, in US dollars; 0 for any sum. */
+  keyLimit: number;
   onshape: { eagerness: OnshapeEagerness; autoUpdate: boolean };
   registry: { url: string; answeredAt: number; error: string };
   reachAddress: string;
@@ -18,6 +20,7 @@ type Settings = {
 const USUAL: Settings = {
   viewControls: ViewControls.UNSPECIFIED,
   vision: { off: false, model: "google/gemini-3-flash-preview", checkEverySeconds: 0 },
+  keyLimit: 0,
   onshape: { eagerness: OnshapeEagerness.NORMAL, autoUpdate: false },
   registry: { url: "", answeredAt: 0, error: "" },
   reachAddress: "",
@@ -40,7 +43,8 @@ function change(quarn: Quarn, next: Partial<Settings>): void {
   note.value = { ...note.value, ...next };
 }
 
-const hint = (key: string) => key.trim().slice(-HINT);
+/** The key's last characters, unless they are most of it. */
+const hint = (key: string) => (key.trim().length > 2 * HINT ? key.trim().slice(-HINT) : "");
 
 function checkAddress(address: string): string {
   const trimmed = address.trim();
@@ -52,7 +56,8 @@ function checkAddress(address: string): string {
 
 /** Everything the settings page shows; `looks` are the camera checks of this month and ever. */
 export function allSettings(quarn: Quarn, looks: { month: number; total: number }) {
-  const { viewControls, vision, onshape, registry, reachAddress, keys } = settingsOf(quarn).value;
+  const { viewControls, vision, keyLimit, onshape, registry, reachAddress, keys } =
+    settingsOf(quarn).value;
   const wrong = keys.vision !== "" && !keys.vision.trim().startsWith(KEY_START);
   return {
     viewControls,
@@ -63,6 +68,8 @@ export function allSettings(quarn: Quarn, looks: { month: number; total: number 
       keyHint: hint(keys.vision),
       keyFrom: keys.vision ? "app" : "",
       keyProblem: wrong ? "OpenRouter does not know it" : "",
+      keyLimited: keyLimit > 0,
+      keyRemaining: Math.max(0, keyLimit - costOf(looks.total)),
       looksMonth: looks.month,
       spentMonth: costOf(looks.month),
       spentTotal: costOf(looks.total),
@@ -100,8 +107,12 @@ export function setVision(quarn: Quarn, { model, key, off, clearKey }: VisionCha
   change(quarn, {
     vision: { ...vision, model: model || vision.model, off: off ?? vision.off },
     keys: { ...keys, vision: clearKey ? "" : (key ?? keys.vision) },
+    ...(clearKey || key ? { keyLimit: 0 } : {}),
   });
 }
+
+/** Has the key for watching pay for no more than so many US dollars. */
+export const limitKey = (quarn: Quarn, keyLimit: number) => change(quarn, { keyLimit });
 
 type OnshapeChange = Partial<Settings["onshape"]>;
 
@@ -131,13 +142,23 @@ export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
   });
 }
 
+/** Nobody is called from here: registries answer at addresses that end in ".example". */
+function registryProblem(url: string, key: string): string {
+  const { hostname } = new URL(url);
+  if (!hostname.endsWith(".example")) return `${hostname} does not answer`;
+  return key ? "" : `${hostname} wants a key`;
+}
+
 export async function checkRegistry(quarn: Quarn): Promise<{ asked: number; known: number }> {
   if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
   await quarn.clock.takes(CHECK_MS);
+  const { registry, keys } = settingsOf(quarn).value;
+  const error = registryProblem(registry.url, keys.registry);
+  const answeredAt = error ? registry.answeredAt : quarn.clock.now();
+  change(quarn, { registry: { ...registry, answeredAt, error } });
+  if (error) throw refusal(error);
   const asked = quarn.entries.list().filter(({ onshape }) => onshape);
   const known = asked.filter(({ latest }) => latest?.registration?.state === RegistryState.KNOWN);
-  const { registry } = settingsOf(quarn).value;
-  change(quarn, { registry: { ...registry, answeredAt: quarn.clock.now(), error: "" } });
   return { asked: asked.length, known: known.length };
 }
 

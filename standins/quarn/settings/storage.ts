@@ -2,10 +2,11 @@ import { existsSync, readdirSync, statfsSync } from "node:fs";
 import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { StorageKind, Topic } from "../../../protocol";
-import { sha256 } from "../blobs";
+import { pathIn, sha256 } from "../blobs";
 import { libraryOf } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { filesOf } from "../queue/prints-kept";
 import { found, invalid, refusal } from "../refusals";
 
 const INSIDE = "quarn files";
@@ -18,7 +19,15 @@ const TELL_MS = 1000;
 /** A whole move takes about this long, so that it can be watched. */
 const MOVE_MS = 12_000;
 
-type Move = { from: string[]; doneBytes: number; totalBytes: number; problem: string };
+/** After this long, files that could not be moved are tried again. */
+const AGAIN_MS = 3000;
+
+interface Move {
+  from: string[];
+  doneBytes: number;
+  totalBytes: number;
+  problem: string;
+}
 
 /** Where the files are kept, and their way to another folder. */
 class Storage {
@@ -26,115 +35,144 @@ class Storage {
   readonly #own: string;
   readonly #place;
   #move: Move | undefined;
+  #toldAt = 0;
   #ended = false;
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     this.#own = quarn.blobs.folder;
-    this.#place = quarn.note("storage", { folder: "", movingTo: "" });
+    this.#place = quarn.note("storage", { folder: "", others: [] as string[] });
   }
 
   start(): void {
-    const { folder, movingTo } = this.#place.value;
+    const { blobs } = this.#quarn;
+    const { folder, others = [] } = this.#place.value;
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
-    if (folder) this.#quarn.blobs.folder = folder;
-    if (folder && !existsSync(folder)) this.#quarn.blobs.away = driveOf(folder) || "The drive";
-    else if (movingTo) this.#go(movingTo);
+    blobs.folder = folder || this.#own;
+    blobs.others = others;
+    if (folder && !existsSync(folder) && others.length === 0)
+      blobs.away = { drive: driveOf(folder) || "The drive", folder };
+    if (others.length > 0) this.#carry();
   }
 
   report() {
-    const { blobs } = this.#quarn;
+    const { blobs, isAccount } = this.#quarn;
     const uses = this.#uses();
-    const totalBytes = uses.reduce((sum, { bytes }) => sum + bytes, 0n);
-    const connected = !blobs.away;
-    const { bsize, bavail, blocks } = statfsSync(connected ? this.#made(blobs.folder) : this.#own);
-    return {
-      folder: {
-        path: blobs.folder,
-        drive: blobs.away || driveOf(blobs.folder),
-        own: blobs.folder === this.#own,
-        connected,
-        freeBytes: BigInt(Math.floor((bsize * bavail) / STEP) * STEP),
-        sizeBytes: BigInt(bsize * blocks),
-      },
-      uses,
-      totalBytes,
-      move: this.#move && {
-        from: this.#move.from,
-        doneBytes: BigInt(this.#move.doneBytes),
-        totalBytes: BigInt(this.#move.totalBytes),
-        problem: this.#move.problem,
-      },
+    const move = this.#move && {
+      from: this.#move.from,
+      doneBytes: BigInt(this.#move.doneBytes),
+      totalBytes: BigInt(this.#move.totalBytes),
+      problem: this.#move.problem,
+      waitingFor: blobs.away?.drive,
     };
+    const totalBytes = uses.reduce((sum, { bytes }) => sum + bytes, 0n);
+    return { folder: isAccount ? undefined : this.#folder(), uses, totalBytes, move };
   }
 
   /** Begins to move every file into a folder, or back to the server's own. */
   moveTo(folder: string): void {
+    const { blobs, isAccount } = this.#quarn;
+    if (isAccount) throw refusal("Your account keeps the files");
     if (folder && !isAbsolute(folder)) throw invalid("Name the folder from the top of its drive");
     if (folder && !existsSync(folder)) throw refusal(`There is no folder ${folder}`);
-    if (this.#move) throw refusal("The files are already on their way to another folder");
-    if (this.#quarn.blobs.away) throw refusal(`${this.#quarn.blobs.away} is not connected`);
     const to = folder ? join(folder, INSIDE) : this.#own;
-    if (to === this.#quarn.blobs.folder) return;
-    this.#place.value = { ...this.#place.value, movingTo: to };
-    this.#go(to);
+    if (to === blobs.folder) return;
+    // A move that is under way turns to the new folder, from wherever its files are by now.
+    const others = [...new Set([...blobs.others, blobs.folder])].filter((other) => other !== to);
+    this.#keep(to, others);
+    this.#carry();
+  }
+
+  /** The drive that holds the files is taken away; no name brings it back. */
+  setAway(drive: string): void {
+    const { blobs } = this.#quarn;
+    blobs.away = drive ? { drive, folder: blobs.folder } : undefined;
+    // What came meanwhile follows the rest.
+    if (!drive && filesIn(blobs.waiting).length > 0) {
+      this.#keep(blobs.folder, [...new Set([...blobs.others, blobs.waiting])]);
+      this.#carry();
+    }
+    this.#tell();
   }
 
   locate(hash: string) {
     const { blobs, identity } = this.#quarn;
     const computer = identity.name;
-    if (blobs.away) return { missing: true, elsewhere: `on ${blobs.away}`, computer };
+    const drive = blobs.missing(hash);
+    if (drive) return { missing: true, elsewhere: `on ${drive}`, computer };
     return { path: blobs.path(found(blobs.has(hash) ? hash : undefined, "the file")), computer };
   }
 
-  #made(folder: string): string {
-    return existsSync(folder) ? folder : this.#quarn.folder;
+  #folder() {
+    const { blobs } = this.#quarn;
+    const { folder, waiting } = blobs;
+    const away = blobs.away?.folder === folder ? blobs.away.drive : "";
+    const disk = !away && existsSync(folder) ? folder : this.#quarn.folder;
+    const { bsize, bavail, blocks } = statfsSync(disk);
+    const late = away ? filesIn(waiting) : [];
+    return {
+      path: folder,
+      drive: away || driveOf(folder),
+      own: folder === this.#own,
+      connected: !away,
+      freeBytes: BigInt(Math.floor((bsize * bavail) / STEP) * STEP),
+      sizeBytes: BigInt(bsize * blocks),
+      waitingFiles: late.length,
+      waitingBytes: BigInt(late.reduce((sum, hash) => sum + blobs.size(hash), 0)),
+    };
   }
 
-  #go(to: string): void {
-    const from = this.#quarn.blobs.folder;
-    this.#move = { from: [from], doneBytes: 0, totalBytes: 0, problem: "" };
-    this.#tell();
-    this.#copy(from, to)
-      .catch((error: Error) => {
-        if (this.#ended) return;
-        console.error(`moving the files: ${error.message}`);
-        this.#place.value = { ...this.#place.value, movingTo: "" };
-      })
-      .finally(() => {
-        if (this.#ended) return;
-        this.#move = undefined;
-        this.#tell();
-      });
+  #keep(folder: string, others: string[]): void {
+    Object.assign(this.#quarn.blobs, { folder, others });
+    this.#place.value = { folder: folder === this.#own ? "" : folder, others };
   }
 
-  async #copy(from: string, to: string): Promise<void> {
+  #carry(): void {
+    this.#moveAll().catch((error) => console.error("moving the files:", error));
+  }
+
+  /** Brings the files of all other folders to the one in use. */
+  async #moveAll(): Promise<void> {
     const { blobs, clock } = this.#quarn;
-    const move = this.#move as Move;
-    const files = filesIn(from);
-    move.totalBytes = files.reduce((sum, hash) => sum + blobs.size(hash), 0);
-    let told = Date.now();
-    for (const hash of files) {
-      if (this.#ended) return;
-      await copyChecked(from, to, hash);
-      move.doneBytes += blobs.size(hash);
-      await clock.takes(MOVE_MS / files.length);
-      if (Date.now() - told < TELL_MS) continue;
-      told = Date.now();
-      this.#tell();
+    const under = this.#move;
+    const move = { from: blobs.others, doneBytes: 0, totalBytes: 0, problem: "" };
+    this.#move = move;
+    this.#tell();
+    // The one before ends at its next file.
+    if (under) await clock.takes(TELL_MS);
+    const left = () =>
+      blobs.others.flatMap((from) => filesIn(from).map((hash) => ({ from, hash })));
+    const goesOn = () => this.#move === move && !this.#ended;
+    for (let files = left(); files.length > 0 && goesOn(); files = left()) {
+      const bytes = files.reduce((sum, { hash }) => sum + blobs.size(hash), 0);
+      move.totalBytes = move.doneBytes + bytes;
+      for (const { from, hash } of files) {
+        while (blobs.away && goesOn()) await clock.takes(TELL_MS);
+        if (!goesOn()) return;
+        const size = blobs.size(hash);
+        try {
+          await moveChecked(from, blobs.folder, hash);
+          move.doneBytes += size;
+          move.problem = "";
+        } catch (error) {
+          move.problem = `${hash.slice(0, 8)} (${(error as NodeJS.ErrnoException).code ?? error})`;
+        }
+        await clock.takes(MOVE_MS / files.length);
+        if (Date.now() - this.#toldAt > TELL_MS) this.#tell();
+      }
+      if (move.problem) await clock.takes(AGAIN_MS);
     }
-    // What came meanwhile went to the old folder.
-    for (let late = newIn(from, to); late.length > 0; late = newIn(from, to))
-      for (const hash of late) await copyChecked(from, to, hash);
-    if (this.#ended) return;
-    blobs.folder = to;
-    this.#place.value = { folder: to === this.#own ? "" : to, movingTo: "" };
-    await rm(from, { recursive: true, force: true });
+    if (!goesOn()) return;
+    for (const other of blobs.others) await rm(other, { recursive: true, force: true });
+    this.#keep(blobs.folder, []);
+    this.#move = undefined;
+    this.#tell();
   }
 
   #tell(): void {
+    this.#toldAt = Date.now();
     this.#quarn.changes.tell(Topic.STORAGE);
     this.#quarn.changes.send();
   }
@@ -156,8 +194,10 @@ class Storage {
       mark(StorageKind.PICTURES, summary?.thumbnailSha256);
     }
     for (const { timelapse } of jobs.list()) mark(StorageKind.TIMELAPSE, timelapse?.sha256);
+    for (const { frames } of filesOf(this.#quarn).details.list())
+      mark(StorageKind.TIMELAPSE, ...frames.map((frame) => frame.sha256));
     const uses = new Map<StorageKind, { kind: StorageKind; files: bigint; bytes: bigint }>();
-    for (const hash of blobs.away ? [] : filesIn(blobs.folder)) {
+    for (const hash of new Set(blobs.places.flatMap(filesIn))) {
       const kind = kinds.get(hash) ?? StorageKind.OTHER;
       const use = uses.get(kind) ?? { kind, files: 0n, bytes: 0n };
       use.files += 1n;
@@ -182,14 +222,10 @@ function filesIn(folder: string): string[] {
     .sort();
 }
 
-const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
-
-const newIn = (from: string, to: string) =>
-  filesIn(from).filter((hash) => !existsSync(pathIn(to, hash)));
-
-async function copyChecked(from: string, to: string, hash: string): Promise<void> {
+async function moveChecked(from: string, to: string, hash: string): Promise<void> {
   const path = pathIn(to, hash);
   await mkdir(join(to, hash.slice(0, 2)), { recursive: true, mode: 0o700 });
   await copyFile(pathIn(from, hash), path);
-  if (sha256(await readFile(path)) !== hash) throw new Error(`${hash} did not arrive whole`);
+  if (sha256(await readFile(path)) !== hash) throw new Error("did not arrive whole");
+  await rm(pathIn(from, hash));
 }
