@@ -14,7 +14,7 @@ const EVENTS_KEPT = 500;
  * simulated quarn behind it that answers all other calls, the download site and the analytics.
  */
 export async function makersServices(folder: string, options: HostOptions & { port?: number }) {
-  const running = await host(folder, { ...options, ports: [0] });
+  const running = await host(folder, { ...options, isAccount: true, ports: [0] });
   const signIn = new SignIn(running.quarn);
   const accountCalls = connectNodeAdapter({
     routes: (router) => router.service(CloudAccountService, signIn.calls),

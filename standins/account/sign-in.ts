@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { Code, type HandlerContext, type ServiceImpl } from "@connectrpc/connect";
 import type { CloudAccountService } from "../../protocol";
-import { signedOut } from "../quarn/clients/clients";
+import { clientsOf, revoke } from "../quarn/clients/clients";
 import type { Quarn } from "../quarn/quarn";
 import { refusal } from "../quarn/refusals";
 import { escaped, webPage } from "../web-page";
@@ -53,9 +53,9 @@ export class SignIn {
       return { ready: true, token: access.join(access.makeCode().code, attempt.device) };
     },
     revokeCloudCredential: (_request, context) => {
-      const credential = this.#credentialOf(context);
-      signedOut(this.#quarn, credential);
-      this.#quarn.access.forget(credential);
+      const id = this.#quarn.access.idOf(this.#credentialOf(context));
+      if (clientsOf(this.#quarn).has(id)) revoke(this.#quarn, id);
+      else this.#quarn.access.forget(id);
       return {};
     },
     getCloudAccount: (_request, context) => {

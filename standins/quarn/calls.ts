@@ -33,11 +33,16 @@ export function methodNamed(name: string): DescMethod | undefined {
   );
 }
 
+/** A person's key for a service is nobody's to read, wherever else the call may be told. */
+const withoutKey = (request: Message & { key?: string }): Message =>
+  request.key ? ({ ...request, key: "kept" } as Message) : request;
+
 /** What was asked, for whoever drives the simulation. */
 export class CallLog {
   readonly #calls = new Map<string, { at: number; method: DescMethod; request: Message }[]>();
 
-  note(method: DescMethod, request: Message): void {
+  note(method: DescMethod, asked: Message): void {
+    const request = withoutKey(asked);
     const name = `${method.parent.name}.${method.name}`;
     const calls = this.#calls.get(name) ?? [];
     this.#calls.set(name, calls);

@@ -15,6 +15,8 @@ export interface HostOptions {
   /** What there is at the very first start. */
   seed?: Seed;
   speed?: number;
+  /** It is the one behind the account service. */
+  isAccount?: boolean;
   /** The ports to try in turn. */
   ports?: number[];
 }
@@ -50,11 +52,12 @@ async function listen(server: Server, ports: number[]): Promise<number> {
 
 /** A quarn with its data in `folder`, listening until `close`. */
 export async function host(folder: string, options: HostOptions = {}) {
-  const { secret, seed = "empty", speed = 1, ports } = options;
+  const { secret, seed = "empty", speed = 1, isAccount = false, ports } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const place = join(folder, "host.json");
   const last = await waitForOthers(place);
   const quarn = new Quarn(folder, speed);
+  quarn.isAccount = isAccount;
   if (!isSown(quarn)) await sow(quarn, seed);
   for (const feature of FEATURES) feature.start?.(quarn);
   const server = serverOf(quarn, secret);

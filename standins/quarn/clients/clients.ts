@@ -8,7 +8,6 @@ import {
   type HeartbeatClientRequest,
   type RegisterClientRequest,
 } from "../../../protocol";
-import { sha256 } from "../blobs";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { messages } from "../records";
@@ -16,16 +15,13 @@ import { found, refusal } from "../refusals";
 import { VERSION } from "../version";
 
 /** Computers that told of themselves, each by the credential it calls with. */
-const clientsOf = once((quarn) => quarn.records.table("clients", messages(ClientSchema)));
-
-const idOf = (authorization: string | null) =>
-  sha256(Buffer.from(authorization ?? "")).slice(0, 16);
+export const clientsOf = once((quarn) => quarn.records.table("clients", messages(ClientSchema)));
 
 export const allClients = (quarn: Quarn): Client[] => clientsOf(quarn).list();
 
 export function register(quarn: Quarn, credential: string | null, asked: RegisterClientRequest) {
   const { kind, name, platform, version } = asked;
-  const id = idOf(credential);
+  const id = quarn.access.idOf(credential);
   const lastSeenAt = BigInt(quarn.clock.now());
   clientsOf(quarn).put(create(ClientSchema, { id, kind, name, platform, version, lastSeenAt }));
 }
@@ -36,7 +32,7 @@ export function heartbeat(
   { version, updateState, updateError, updateOperationId }: HeartbeatClientRequest,
 ): Client {
   const clients = clientsOf(quarn);
-  const client = found(clients.get(idOf(credential)), "this computer");
+  const client = found(clients.get(quarn.access.idOf(credential)), "this computer");
   if (client.revoked) throw refusal("This computer was signed out", Code.Unauthenticated);
   const update =
     client.update && client.update.operationId === updateOperationId
@@ -65,13 +61,9 @@ export function requestUpdate(quarn: Quarn, operationId: string): void {
   }
 }
 
-/** The computer that calls with this credential no longer belongs to the account. */
-export function signedOut(quarn: Quarn, credential: string | null): void {
-  const client = clientsOf(quarn).get(idOf(credential));
-  if (client) clientsOf(quarn).put({ ...client, revoked: true });
-}
-
+/** The computer no longer belongs to the account, and may not call any more. */
 export function revoke(quarn: Quarn, id: string): void {
   const client = found(clientsOf(quarn).get(id), "the computer");
   clientsOf(quarn).put({ ...client, revoked: true });
+  quarn.access.forget(id);
 }

@@ -3,6 +3,9 @@ import { ClientService, CloudAccountService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
 import { refusal } from "../refusals";
 import { allClients, heartbeat, register, requestUpdate, revoke } from "./clients";
+import { addOthers, beatOthers } from "./others";
+
+const BEAT_MS = 5000;
 
 const credentialOf = ({ requestHeader }: HandlerContext) => requestHeader.get("Authorization");
 
@@ -38,4 +41,10 @@ export const clients: Feature = {
       getCloudAccount: noAccounts,
     })),
   ],
+  seed(quarn, seed) {
+    if (quarn.isAccount && seed !== "empty") addOthers(quarn);
+  },
+  start(quarn) {
+    quarn.every(BEAT_MS, () => beatOthers(quarn));
+  },
 };

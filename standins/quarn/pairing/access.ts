@@ -53,8 +53,14 @@ export class Access {
     return joined?.name || this.#quarn.identity.name;
   }
 
-  forget(authorization: string | null | undefined): void {
-    this.#joined.delete(hashOf(tokenIn(authorization)));
+  /** Tells the computers that call apart. */
+  idOf(authorization: string | null | undefined): string {
+    return hashOf(tokenIn(authorization));
+  }
+
+  /** The computer of this id may call no more. */
+  forget(id: string): void {
+    this.#joined.delete(id);
   }
 
   makeCode(): { code: string; expiresAt: number } {

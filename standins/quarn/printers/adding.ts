@@ -54,7 +54,7 @@ export function printerOf(quarn: Quarn, machine: Machine): Printer {
   const now = BigInt(quarn.clock.now());
   return create(PrinterSchema, {
     id: machine.id,
-    name: machine.name,
+    name: machine.name || machine.model,
     model: machine.model,
     host: machine.host,
     online: machine.on,

@@ -72,9 +72,10 @@ export const SHOP: readonly Machine[] = [
   machine("03919D472200951", "Rowan", "A1", 45),
 ];
 
-/** Others on the network, not added yet. One has just been unpacked. */
+/** Others on the network, not added yet. One has just been unpacked, one was never named. */
 const OTHERS: readonly Machine[] = [
   machine("0300CA510400273", "Hazel", "A1 mini", 46),
+  machine("01S00C370700418", "", "P1P", 48),
   {
     ...machine("01P00A431500882", "Juniper", "P1S", 47),
     lanOnly: false,

@@ -34,8 +34,10 @@ const played = (quarn: Quarn) => quarn.note<JsonObject>("played settings", {});
 function shownSettings(quarn: Quarn) {
   const kept = create(GetSettingsResponseSchema, allSettings(quarn, looks(quarn)));
   const all = toJson(GetSettingsResponseSchema, kept) as JsonObject;
-  for (const [name, part] of Object.entries(played(quarn).value))
-    all[name] = Array.isArray(part) ? part : { ...(all[name] as object), ...(part as object) };
+  for (const [name, part] of Object.entries(played(quarn).value)) {
+    const isPart = part !== null && typeof part === "object" && !Array.isArray(part);
+    all[name] = isPart ? { ...(all[name] as JsonObject), ...part } : part;
+  }
   return fromJson(GetSettingsResponseSchema, all);
 }
 

@@ -143,17 +143,16 @@ export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
 }
 
 /** Nobody is called from here: registries answer at addresses that end in ".example". */
-function registryProblem(url: string, key: string): string {
+function registryProblem(url: string): string {
   const { hostname } = new URL(url);
-  if (!hostname.endsWith(".example")) return `${hostname} does not answer`;
-  return key ? "" : `${hostname} wants a key`;
+  return hostname.endsWith(".example") ? "" : `${hostname} does not answer`;
 }
 
 export async function checkRegistry(quarn: Quarn): Promise<{ asked: number; known: number }> {
   if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
   await quarn.clock.takes(CHECK_MS);
-  const { registry, keys } = settingsOf(quarn).value;
-  const error = registryProblem(registry.url, keys.registry);
+  const { registry } = settingsOf(quarn).value;
+  const error = registryProblem(registry.url);
   const answeredAt = error ? registry.answeredAt : quarn.clock.now();
   change(quarn, { registry: { ...registry, answeredAt, error } });
   if (error) throw refusal(error);

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statfsSync } from "node:fs";
+import { existsSync, readdirSync, statfsSync, statSync } from "node:fs";
 import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { StorageKind, Topic } from "../../../protocol";
@@ -157,7 +157,8 @@ class Storage {
           move.doneBytes += size;
           move.problem = "";
         } catch (error) {
-          move.problem = `${hash.slice(0, 8)} (${(error as NodeJS.ErrnoException).code ?? error})`;
+          console.error("moving a file:", error);
+          move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
         }
         await clock.takes(MOVE_MS / files.length);
         if (Date.now() - this.#toldAt > TELL_MS) this.#tell();
@@ -215,7 +216,7 @@ function driveOf(folder: string): string {
 }
 
 function filesIn(folder: string): string[] {
-  if (!existsSync(folder)) return [];
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return [];
   return readdirSync(folder, { recursive: true })
     .map((path) => String(path).slice(-64))
     .filter((name) => /^[0-9a-f]{64}$/.test(name))
