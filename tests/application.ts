@@ -115,10 +115,13 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       if (!answer.ok) throw new Error(`${JSON.stringify(action)}: ${answer.status} ${text}`);
       return text ? JSON.parse(text) : undefined;
     };
-    const simulation = (action: Record<string, unknown>) => ask(`${at.server}/simulation`, action);
     // The driver's own defaults would put a light theme over the desktop's.
     const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
     const main = page(browser, "window");
+    /** A computer that was new at first has its quarn only later. */
+    const quarn = async () => at.server || (await main.evaluate(() => window.quarn.info())).server;
+    const simulation = async (action: Record<string, unknown>) =>
+      ask(`${await quarn()}/simulation`, action);
     return {
       data,
       server: at.server,

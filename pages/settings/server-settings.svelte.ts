@@ -19,11 +19,11 @@ type Optional = "vision" | "onshape" | "registry";
 export type PartOf<Name extends Optional> = NonNullable<GetSettingsResponse[Name]>;
 
 /** Follows the settings that the quarn keeps, for as long as the component that calls this is there. */
-export function readSettings(): Reader<GetSettingsResponse> {
+export function readSettings(every = EVERY_MS): Reader<GetSettingsResponse> {
   return read(
     () =>
       computer().configured ? { key: "settings", load: () => settings.getSettings({}) } : undefined,
-    { every: EVERY_MS, streamed: false },
+    { every, streamed: false },
   );
 }
 

@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+const JUNIPER = "01P00A431500882";
+
+let data: string;
+let app: Application;
+
+const open = async () => {
+  app = await openApplication({ fresh: true, seed: "empty", data });
+};
+beforeEach(() => {
+  data = mkdtempSync(join(tmpdir(), "quarn-first-"));
+});
+afterEach(async () => {
+  await app.close();
+  rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const press = (name: string) =>
+  app.window.getByRole("dialog").getByRole("button", { name, exact: true }).click();
+const titled = (name: string) => app.window.getByRole("heading", { name }).waitFor();
+const says = (text: string) => app.window.getByText(text).waitFor();
+
+test("someone with a new printer gets from an empty computer to the first bed", async () => {
+  await open();
+  await titled("Welcome to quarn");
+  await press("Use standalone on this computer");
+  // The page begins anew once quarn runs here.
+  await says("Nothing to do here: quarn found it.");
+  await press("Continue");
+
+  await app.window.getByRole("option", { name: /^Juniper/ }).click();
+  await titled("LAN Only and Developer Mode");
+  await press("Next");
+  await app.window.getByRole("img", { name: "The WLAN page, with LAN Only Mode chosen" }).waitFor();
+  await app.close();
+  await open();
+  await app.window.getByRole("img", { name: "The WLAN page, with LAN Only Mode chosen" }).waitFor();
+  await app.window.getByRole("button", { name: /Read to the end/ }).click();
+  await press("Continue");
+
+  await titled("Type Juniper’s access code");
+  const code = app.window.getByRole("textbox", { name: "Access code" });
+  await code.fill("00000000");
+  await press("Add Juniper");
+  await says("refused the access code");
+  await code.fill("90617294");
+  await code.press("Enter");
+  await says("Juniper still has LAN Only off.");
+  await app.simulation({ printer: JUNIPER, set: { lanOnly: true } });
+  await press("Check again");
+  await says("Developer Mode is not on yet");
+  await press("Show me again");
+  await app.window.getByRole("img", { name: /Developer Mode chosen/ }).waitFor();
+  await app.simulation({ printer: JUNIPER, set: { developerMode: true } });
+  await press("Next");
+  await press("Continue");
+  await says("quarn can start prints on Juniper.");
+
+  await press("Continue");
+  await titled("Onshape and notifications");
+  await press("Continue");
+  await titled("quarn is ready");
+  await press("Make a bed");
+  await titled("New bed");
+});
