@@ -15,9 +15,9 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** A tetrahedron, as the text form of an STL. */
+/** A tetrahedron that stands on its tip, as the text form of an STL. */
 function part(name: string): string {
-  const corners = ["0 0 0", "20 0 0", "0 20 0", "0 0 20"];
+  const corners = ["0 0 0", "20 0 5", "0 20 5", "0 0 20"];
   const facets = [
     [0, 2, 1],
     [0, 1, 3],
@@ -31,6 +31,22 @@ function part(name: string): string {
   writeFileSync(file, `solid part\n${facets.join("\n")}\nendsolid part\n`);
   return file;
 }
+
+/** How many pixels of the file's view are as blue as supports. */
+const blue = () => {
+  const drawn = app.window.getByRole("region", { name: "The file in 3D" }).locator("canvas");
+  return drawn.evaluate((view: HTMLCanvasElement) => {
+    const copy = new OffscreenCanvas(view.width, view.height);
+    const pen = copy.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.drawImage(view, 0, 0);
+    const { data } = pen.getImageData(0, 0, view.width, view.height);
+    let count = 0;
+    for (let i = 0; i < data.length; i += 4) {
+      if ((data[i + 2] ?? 0) - (data[i] ?? 0) > 60) count++;
+    }
+    return count;
+  });
+};
 
 const heading = (name: string) => app.window.getByRole("heading", { level: 1, name, exact: true });
 
@@ -63,11 +79,17 @@ test("a new computer is welcomed, and its window goes where it is sent, and back
   await heading("Settings").waitFor();
 });
 
-test("a launch's file is in front, and goes on a new bed", async () => {
+test("a launch's file is in front, shows its part in 3D, and goes on a new bed", async () => {
   app = await openApplication({ launch: [part("Bracket.stl")] });
   const { window } = app;
   const tab = (name: string) => window.getByRole("tab", { name, selected: true });
   await tab("Bracket.stl").waitFor();
+  const supports = window.getByRole("button", { name: "Show where supports will go" });
+  await supports.waitFor();
+  expect(await blue()).toBe(0);
+  await supports.click();
+  await expect.poll(blue).toBeGreaterThan(1000);
+
   await window.getByRole("button", { name: "New bed with it" }).click();
   await tab("quarn").waitFor();
   await heading("Bracket").waitFor();

@@ -73,6 +73,8 @@ export class Viewer {
     this.host = host;
     const { camera, canvas, scene } = this;
     canvas.style.cssText = "display: block; width: 100%; height: 100%;";
+    canvas.role = "img";
+    canvas.ariaLabel = "3D view, turned by the arrow keys";
     if (getComputedStyle(host).position === "static") host.style.position = "relative";
     host.append(canvas);
 

@@ -8,7 +8,7 @@ import { drop, type Mark, overhangMarks } from "../supports/marks";
 import { THRESHOLD } from "../supports/overhangs";
 import type { SupportWant } from "../supports/wants";
 import { pickable } from "../triangles";
-import { Viewer } from "../viewer";
+import type { Viewer } from "../viewer";
 import { boxAround, type PlateShape, plateUnder } from "./standing";
 
 const UNTURNED = new Quaternion();
@@ -40,14 +40,14 @@ export class FileScene {
   #marked = false;
   #marks: Mark | undefined;
 
-  /** Fails where the page can get no 3D context. */
-  constructor(host: HTMLElement) {
-    this.#view = new Viewer(host);
-    this.#view.parts = () => (this.#part ? [this.#mesh] : []);
-    this.#view.shows = () => this.#part && this.#shape && boxAround(this.#size, this.#shape);
-    this.#supports = new SupportLayer(() => this.#view.draw());
+  /** The view is the scene's from then on. */
+  constructor(view: Viewer) {
+    this.#view = view;
+    view.parts = () => (this.#part ? [this.#mesh] : []);
+    view.shows = () => this.#part && this.#shape && boxAround(this.#size, this.#shape);
+    this.#supports = new SupportLayer(() => view.draw());
     this.#mesh.visible = false;
-    this.#view.scene.add(this.#mesh);
+    view.scene.add(this.#mesh);
   }
 
   /** The plate of one of the person's printers. It may come late: then nothing seems to move but the plate. */
