@@ -1,5 +1,6 @@
 import { config } from "../config";
 import { discard } from "../discard";
+import { type NetworkTrouble, networkFailure, troubleOf } from "../network-trouble";
 
 /**
  * Errors made on the way between a caller and the server: protocol answers of our own that a
@@ -63,46 +64,22 @@ interface Reason {
   mendable: boolean;
 }
 
-const REFUSED = { why: "connection refused", mendable: false };
-const DROPPED = { why: "the connection dropped", mendable: true };
-const TIMED_OUT = { why: "timed out", mendable: true };
-const OFFLINE = { why: "this computer is offline", mendable: true };
-const NO_HOST = { why: "no such host", mendable: false };
-
-/** By the codes of the system, and of the HTTP client where they begin with "UND". */
-const REASONS: Record<string, Reason> = {
-  ECONNREFUSED: REFUSED,
-  ECONNRESET: DROPPED,
-  ECONNABORTED: DROPPED,
-  EPIPE: DROPPED,
-  UND_ERR_SOCKET: DROPPED,
-  ETIMEDOUT: TIMED_OUT,
-  UND_ERR_CONNECT_TIMEOUT: TIMED_OUT,
-  UND_ERR_HEADERS_TIMEOUT: TIMED_OUT,
-  UND_ERR_BODY_TIMEOUT: TIMED_OUT,
-  ENETUNREACH: OFFLINE,
-  ENETDOWN: OFFLINE,
-  ENETRESET: OFFLINE,
-  // The name server cannot be asked, while a wrong name gives ENOTFOUND.
-  EAI_AGAIN: OFFLINE,
-  ENOTFOUND: NO_HOST,
+const REASONS: Partial<Record<NetworkTrouble, Reason>> = {
+  refused: { why: "connection refused", mendable: false },
+  dropped: { why: "the connection dropped", mendable: true },
+  late: { why: "timed out", mendable: true },
+  offline: { why: "this computer is offline", mendable: true },
+  "no host": { why: "no such host", mendable: false },
 };
-
-/** The HTTP client says "fetch failed" for everything and keeps what happened as the cause. */
-function networkFailure(failure: unknown): (Error & { code: string }) | undefined {
-  const cause = failure instanceof Error ? failure.cause : undefined;
-  return cause instanceof Error && "code" in cause && typeof cause.code === "string"
-    ? (cause as Error & { code: string })
-    : undefined;
-}
 
 export const messageOf = (failure: unknown) =>
   failure instanceof Error ? failure.message : String(failure);
 
 function reason(failure: unknown): Reason {
   const cause = networkFailure(failure);
+  const trouble = troubleOf(failure);
   return (
-    (cause && REASONS[cause.code]) ?? {
+    (trouble && REASONS[trouble]) ?? {
       why: messageOf(cause ?? failure) || (cause?.code ?? "unknown"),
       mendable: false,
     }

@@ -1,24 +1,17 @@
 import { joinCode, quarnAddress } from "../../bridge/address";
 import { discard } from "../discard";
 import { objectIn, textOf } from "../json";
+import { type NetworkTrouble, troubleOf } from "../network-trouble";
 import type { Announcement } from "./host";
 
 const ASK_TIMEOUT = 10_000;
 
-const SILENT = "it did not answer";
-
-const REASONS: Record<string, string> = {
-  ECONNREFUSED: "nothing is listening there",
-  ETIMEDOUT: SILENT,
-  UND_ERR_CONNECT_TIMEOUT: SILENT,
-  UND_ERR_HEADERS_TIMEOUT: SILENT,
-  UND_ERR_BODY_TIMEOUT: SILENT,
-  EHOSTUNREACH: "there is no way to it from this network",
-  ENOTFOUND: "that name is not known",
-  // The name server cannot be asked either.
-  EAI_AGAIN: "this computer is offline",
-  ENETUNREACH: "this computer is offline",
-  ENETDOWN: "this computer is offline",
+const REASONS: Partial<Record<NetworkTrouble, string>> = {
+  refused: "nothing is listening there",
+  late: "it did not answer",
+  offline: "this computer is offline",
+  "no way": "there is no way to it from this network",
+  "no host": "that name is not known",
 };
 
 /** Asks a quarn for a token with its pairing code. Gives where it serves, or why not in a sentence. */
@@ -85,9 +78,9 @@ const ask = (address: string, message: object, headers: Record<string, string> =
   });
 
 export function reachProblem(server: string, failure: unknown): string {
-  const { name, cause } = failure as Error & { cause?: { code?: string } };
-  const late = name === "TimeoutError" || name === "AbortError";
-  const why = late ? SILENT : REASONS[cause?.code ?? ""];
+  const { name } = failure as Error;
+  const trouble = name === "TimeoutError" || name === "AbortError" ? "late" : troubleOf(failure);
+  const why = trouble && REASONS[trouble];
   return `No quarn answered at ${server}${why ? `: ${why}` : ""}.`;
 }
 
