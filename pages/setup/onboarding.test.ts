@@ -163,7 +163,7 @@ test("an ended Onshape login is told until it is signed in or out", async () => 
   const shell = pushed(Promise.resolve(first));
   vi.stubGlobal("quarn", { onshapeLogin: shell.ask, onOnshapeLogin: shell.subscribe });
   const { watchOnshapeLogin, onshapeLogin, NO_PASSWORD } = await import(
-    "../window/requests/login.svelte"
+    "../data/onshape-login.svelte"
   );
   const { banners } = await import("../data/banners.svelte");
   watchOnshapeLogin();

@@ -3,7 +3,7 @@ import { isEmpty, notReady } from "../../beds/bed-words";
 import { type FolderStanding, folderStanding, type Standing, standings } from "../../beds/standing";
 import { recall, remember } from "../../data/page-storage";
 import { carries, filtering, type TagFilter } from "../../data/tags";
-import { printerNames } from "../../queue/printer-names.svelte";
+import { printerNames } from "../../printers/printer-names.svelte";
 import { live } from "../../server/live.svelte";
 import { type FileItem, filesUnder, tree } from "../files/items";
 import { Shown } from "../files/shown.svelte";

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { OlderPages, type Page } from "./pages.svelte";
+import { OlderPages, type Page } from "./older-pages.svelte";
 
 /** A list of numbers, the newest first, of which the server gives three at a time. */
 let newest: number;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chosenSection, sectionsOf } from "./settings-sections";
+import { chosenSection, sectionsOf } from "./sections";
 
 const facts = {
   server: "",

@@ -1,6 +1,6 @@
-import type { OnshapeLogin } from "../../../bridge/records";
-import { hideBanner, showBanner } from "../../data/banners.svelte";
-import { followShell } from "../../data/follow-shell";
+import type { OnshapeLogin } from "../../bridge/records";
+import { hideBanner, showBanner } from "./banners.svelte";
+import { followShell } from "./follow-shell";
 
 const BANNER = "onshape-login";
 
