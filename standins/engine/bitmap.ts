@@ -9,7 +9,8 @@ export class Bitmap {
     readonly height: number,
   ) {
     this.across = (width + 31) >>> 5;
-    this.bits = new Uint32Array(this.across * height);
+    // A row more, so that whoever reads ahead of the last cell finds nothing.
+    this.bits = new Uint32Array(this.across * (height + 1) + 1);
   }
 
   has(x: number, y: number): boolean {

@@ -28,8 +28,12 @@ const WIDER = 1.07;
 export function fill(pieces: readonly Piece[], plate: Plate, apart: number): Filled {
   const sorted = [...pieces].sort((a, b) => b.area - a.area);
   const laid = block(sorted, plate, apart) ?? packed(sorted, plate, apart);
+  return { laid, left: leftOf(pieces, laid) };
+}
+
+export function leftOf(pieces: readonly Piece[], laid: readonly Laid[]): Piece[] {
   const there = new Set(laid.map(({ piece }) => piece));
-  return { laid, left: pieces.filter((piece) => !there.has(piece)) };
+  return pieces.filter((piece) => !there.has(piece));
 }
 
 /** All pieces in the smallest square that takes them, as near the middle as that has room. */

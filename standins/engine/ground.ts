@@ -56,31 +56,29 @@ export class Ground {
   }
 
   /**
-   * Where a shape of these slabs cannot stand, for all places at once: a cell is set when the shape
-   * with its corner there would meet something. Places where it would stick out are not told.
+   * Where a shape of these slabs cannot stand, for many places at once: a cell of row y is set when
+   * the shape with its corner there, in row `from` + y, would meet something. The shape is to end
+   * within the ground; where it would stick out to the right is not told.
    */
-  closed(slabs: readonly Slab[], height: number): Bitmap {
-    const rows = this.taken.height - height + 1;
-    const closed = new Bitmap(this.taken.width, Math.max(0, rows));
-    if (rows <= 0) return closed;
-    for (const slab of slabs) {
-      const power = 31 - Math.clz32(slab.width);
+  closed(slabs: readonly Slab[], from: number, rows: number): Bitmap {
+    const closed = new Bitmap(this.taken.width, rows);
+    for (const { x, y, width, height } of slabs) {
+      // Two stretches of a power of two cover any, as they may overlap.
+      const power = 31 - Math.clz32(width);
       const reach = this.#reach(power);
-      const end = slab.x + slab.width - (1 << power);
-      if (slab.height === 1) {
-        merge(closed, 0, reach, slab.y, rows, slab.x);
-        if (end !== slab.x) merge(closed, 0, reach, slab.y, rows, end);
+      const last = x + width - (1 << power);
+      if (height === 1) {
+        merge(closed, reach, from + y, rows, x, last);
         continue;
       }
-      const all = rows + slab.height - 1;
       const scratch = this.#scratch;
+      const all = rows + height - 1;
       scratch.bits.fill(0, 0, all * scratch.across);
-      merge(scratch, 0, reach, slab.y, all, slab.x);
-      if (end !== slab.x) merge(scratch, 0, reach, slab.y, all, end);
+      merge(scratch, reach, from + y, all, x, last);
       let step = 1;
-      for (; 2 * step <= slab.height; step *= 2) merge(scratch, 0, scratch, step, all - step, 0);
-      merge(closed, 0, scratch, 0, rows, 0);
-      if (slab.height !== step) merge(closed, 0, scratch, slab.height - step, rows, 0);
+      for (; 2 * step <= height; step *= 2) merge(scratch, scratch, step, all - step, 0, 0);
+      merge(closed, scratch, 0, rows, 0, 0);
+      merge(closed, scratch, height - step, rows, 0, 0);
     }
     return closed;
   }
@@ -95,43 +93,31 @@ export class Ground {
     const half = this.#reach(power - 1);
     const reach = new Bitmap(half.width, half.height);
     reach.bits.set(half.bits);
-    merge(reach, 0, half, 0, half.height, 1 << (power - 1));
+    merge(reach, half, 0, half.height, 0, 1 << (power - 1));
     this.#reaches[power] = reach;
     return reach;
   }
 }
 
-/** Adds rows of one bitmap to another as wide, moved `shift` cells to the left. */
-function merge(
-  to: Bitmap,
-  toRow: number,
-  from: Bitmap,
-  fromRow: number,
-  rows: number,
-  shift: number,
-): void {
-  const { across, bits: target } = to;
+/**
+ * Adds rows of one bitmap, from `row` on, to the first ones of another as wide: twice, moved to the
+ * left by `a` and by `b` cells. What comes in at the right is the next row's, where no shape fits.
+ */
+function merge(to: Bitmap, from: Bitmap, row: number, rows: number, a: number, b: number): void {
+  const target = to.bits;
   const source = from.bits;
-  const words = shift >>> 5;
-  const low = shift & 31;
-  const high = 32 - low;
-  for (let row = 0; row < rows; row++) {
-    const start = (toRow + row) * across;
-    const begin = (fromRow + row) * across + words;
-    const last = across - words - 1;
-    if (low === 0) {
-      for (let i = 0; i <= last; i++) {
-        target[start + i] = (target[start + i] as number) | (source[begin + i] as number);
-      }
-      continue;
-    }
-    for (let i = 0; i < last; i++) {
-      target[start + i] =
-        (target[start + i] as number) |
-        ((source[begin + i] as number) >>> low) |
-        ((source[begin + i + 1] as number) << high);
-    }
-    target[start + last] =
-      (target[start + last] as number) | ((source[begin + last] as number) >>> low);
+  const count = rows * to.across;
+  const first = row * to.across + (a >>> 5);
+  const second = row * to.across + (b >>> 5);
+  // A word moved by 32 stays as it is, hence the two steps.
+  const [lowA, highA] = [a & 31, 31 - (a & 31)];
+  const [lowB, highB] = [b & 31, 31 - (b & 31)];
+  for (let i = 0; i < count; i++) {
+    target[i] =
+      (target[i] as number) |
+      ((source[first + i] as number) >>> lowA) |
+      (((source[first + i + 1] as number) << highA) << 1) |
+      ((source[second + i] as number) >>> lowB) |
+      (((source[second + i + 1] as number) << highB) << 1);
   }
 }

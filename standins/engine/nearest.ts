@@ -15,8 +15,9 @@ export function nearest(
   y: number,
 ): { x: number; y: number } | undefined {
   const across = ground.taken.width - width;
-  if (across < 0) return undefined;
-  const closed = ground.closed(slabs, height);
+  const rows = ground.taken.height - height + 1;
+  if (across < 0 || rows <= 0) return undefined;
+  const closed = ground.closed(slabs, 0, rows);
   const free = (x: number, y: number) =>
     x >= 0 && y >= 0 && x <= across && y < closed.height && !closed.has(x, y);
   const round = [Math.floor, Math.ceil];

@@ -34,6 +34,9 @@ export const RULES: readonly Rule[] = [
   (x, y, reach) => Math.max(x, reach.x) * Math.max(y, reach.y) * 1e3 + x + y,
 ];
 
+/** So many rows are looked at together: most pieces find their place in the first with any room. */
+const BAND = 32;
+
 /** Lays pieces one after another, each where the rule likes it best; leaves out what has no room. */
 export function pack(
   pieces: readonly Piece[],
@@ -44,9 +47,10 @@ export function pack(
 ): Spot[] {
   const spots: Spot[] = [];
   const reach = { x: 0, y: 0 };
-  const full = new Set<Stance>();
+  /** The first row that may have room, which later pieces only move back. */
+  const open = new Map<Stance, number>();
   for (const piece of pieces) {
-    const spot = best(piece, ground, rule, reach, full);
+    const spot = best(piece, ground, rule, reach, open);
     if (!spot && all) return spots;
     if (!spot) continue;
     const { cells, margin } = spot.stance.grown(apart);
@@ -63,26 +67,33 @@ function best(
   ground: Ground,
   rule: Rule,
   reach: Reach,
-  full: Set<Stance>,
+  open: Map<Stance, number>,
 ): Spot | undefined {
   let found: Spot | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const stance of piece.stances) {
     const { width, height } = stance.shadow.cells;
-    if (full.has(stance) || width > ground.taken.width) continue;
-    const closed = ground.closed(stance.slabs, height);
+    const across = ground.taken.width - width;
+    const end = across < 0 ? 0 : ground.taken.height - height + 1;
+    let first = open.get(stance) ?? 0;
     let any = false;
-    for (let y = 0; y < closed.height; y++) {
-      const x = firstFree(closed, y, ground.taken.width - width);
-      if (x < 0) continue;
-      any = true;
-      const cost = rule(x + width, y + height, reach);
-      if (cost >= least) continue;
-      least = cost;
-      found = { piece, stance, x, y };
+    for (let from = first; from < end; from += BAND) {
+      // Further back it can only be worse.
+      if (rule(width, from + height, reach) >= least) break;
+      const closed = ground.closed(stance.slabs, from, Math.min(BAND, end - from));
+      for (let row = 0; row < closed.height; row++) {
+        const x = firstFree(closed, row, across);
+        if (x < 0) continue;
+        if (!any) first = from + row;
+        any = true;
+        const cost = rule(x + width, from + row + height, reach);
+        if (cost >= least) continue;
+        least = cost;
+        found = { piece, stance, x, y: from + row };
+      }
+      if (!any) first = from + BAND;
     }
-    // What is laid later leaves it no more room.
-    if (!any) full.add(stance);
+    open.set(stance, first);
   }
   return found;
 }

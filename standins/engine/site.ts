@@ -1,5 +1,5 @@
 import type { EngineBed, Place, Rectangle } from "../../pages/editor/engine/records";
-import { type Filled, fill, type Laid } from "./fill";
+import { type Filled, fill, type Laid, leftOf } from "./fill";
 import type { Piece } from "./pack";
 import { Plate } from "./plate";
 import type { Stance } from "./stance";
@@ -27,21 +27,29 @@ export const apartOn = ({ gap = USUAL_GAP, brim = 0 }: EngineBed): number =>
   Math.max(gap, 2 * brim);
 
 /** Lays as many pieces around what stands there as have room, with a prime tower if it takes one. */
-export function layOn({ bed, standing }: Site, pieces: readonly Piece[]): Filled {
-  const colors = new Set([...standing, ...pieces].map(({ color }) => color));
-  const filled = fillAround(bed, standing, pieces, colors.size > 1);
-  if (colors.size === 1 || filled.left.length === 0) return filled;
-  const used = new Set(
-    [...standing, ...filled.laid.map(({ piece }) => piece)].map((it) => it.color),
+export function layOn(site: Site, pieces: readonly Piece[]): Filled {
+  const { bed, standing } = site;
+  const colors = colorsOf(standing);
+  if (colorsOf(standing, pieces).size === 1) return layAround(site, pieces);
+  const tower = towerAmong(bed.room, standing, bed.gap);
+  const filled = tower || colors.size > 1 ? layAround(site, pieces, tower) : undefined;
+  const used = colorsOf(
+    standing,
+    filled?.laid.map(({ piece }) => piece),
   );
-  if (used.size > 1) return filled;
-  // One colour alone needs no tower, and may have more room without.
+  if (filled && (filled.left.length === 0 || used.size > 1)) return filled;
+  // One colour alone needs no tower, and has more room without.
   const largest = pieces.reduce((a, b) => (b.area > a.area ? b : a));
   const { color } = standing[0] ?? largest;
-  const alone = pieces.filter((piece) => piece.color === color);
-  const { laid } = fillAround(bed, standing, alone, false);
-  const there = new Set(laid.map(({ piece }) => piece));
-  return { laid, left: pieces.filter((piece) => !there.has(piece)) };
+  const alone = layAround(
+    site,
+    pieces.filter((piece) => piece.color === color),
+  );
+  return { laid: alone.laid, left: leftOf(pieces, alone.laid) };
+}
+
+function colorsOf(...lists: (readonly { color: string }[] | undefined)[]): Set<string> {
+  return new Set(lists.flatMap((list = []) => list.map(({ color }) => color)));
 }
 
 /** A piece that has no room as it should: in the middle, as far as it can on the plate. */
@@ -56,17 +64,11 @@ export function layAlone({ bed: { room } }: Site, piece: Piece): Laid {
   return { piece, stance, x: (w - width) / 2, y: (h - depth) / 2 };
 }
 
-function fillAround(
-  bed: EngineBed,
-  standing: readonly Standing[],
-  pieces: readonly Piece[],
-  withTower: boolean,
-): Filled {
+function layAround({ bed, standing }: Site, pieces: readonly Piece[], tower?: Rectangle): Filled {
   const apart = apartOn(bed);
   const plate = new Plate(bed.room.w, bed.room.h, bed.brim);
   for (const area of bed.room.keepOut ?? []) plate.clear(area, apart);
   for (const { stance, place } of standing) plate.stand(stance, place, apart);
-  const tower = withTower && towerAmong(bed.room, standing, bed.gap);
   if (tower) plate.clear(tower, bed.gap ?? TOWER_GAP);
   return fill(pieces, plate, apart);
 }
