@@ -13,55 +13,102 @@ export interface Laid {
   y: number;
 }
 
-export interface Filled {
-  laid: Laid[];
-  /** What found no room. */
-  left: Piece[];
-}
-
-/** How much of a square pieces fill at best. */
+/** How much of a square pieces fill at best, with the room between them. */
 const DENSEST = 0.95;
 /** From one square tried to the next. */
 const WIDER = 1.07;
+/** Pieces that all stand the same way look tidier, and may take a square so much wider. */
+const TIDY = 1.15;
 
-/** Lays as many pieces on a plate as it has room for: together near its middle, if all fit so. */
-export function fill(pieces: readonly Piece[], plate: Plate, apart: number): Filled {
-  const sorted = [...pieces].sort((a, b) => b.area - a.area);
-  const laid = block(sorted, plate, apart) ?? packed(sorted, plate, apart);
-  return { laid, left: leftOf(pieces, laid) };
+/** In how many orders pieces are tried that nearly fit; and how much of the free ground they cover then. */
+const TRIES = 12;
+const NEARLY = 0.75;
+
+/** Lays as many pieces on a plate as it has room for. */
+export function fill(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] {
+  return centred(packed(largestFirst(pieces), plate.ground, apart), plate) ?? [];
 }
 
-export function leftOf(pieces: readonly Piece[], laid: readonly Laid[]): Piece[] {
-  const there = new Set(laid.map(({ piece }) => piece));
-  return pieces.filter((piece) => !there.has(piece));
+/** Lays pieces that a plate has room for as one would by hand: together near its middle, if they fit so. */
+export function neatly(laid: Laid[], plate: Plate, apart: number): Laid[] {
+  const pieces = largestFirst(laid.map(({ piece }) => piece));
+  return block(pieces, plate, apart) ?? around(pieces, plate, apart) ?? laid;
 }
 
-/** All pieces in the smallest square that takes them, as near the middle as that has room. */
+const largestFirst = (pieces: readonly Piece[]) => [...pieces].sort((a, b) => b.area - a.area);
+
+/** All pieces in about the smallest square that takes them, as near the middle as that has room. */
 function block(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] | undefined {
   const { width, height } = plate.ground.taken;
   const area = pieces.reduce((sum, { area, stances: [stance] }) => {
     return sum + (area + (stance?.grown(apart).cells.count() ?? 0)) / 2;
   }, 0);
-  for (let side = Math.sqrt(area / DENSEST); side < Math.max(width, height); side *= WIDER) {
+  const within = (pieces: readonly Piece[], side: number) => {
     const across = Math.min(width, Math.ceil(side));
     const back = Math.min(height, Math.ceil((side * side) / across));
     for (const rule of RULES) {
       const spots = pack(pieces, new Ground(across, back), apart, rule, true);
-      if (spots.length < pieces.length) continue;
-      const laid = centred(spots, plate);
-      if (laid) return laid;
+      if (spots.length === pieces.length) return spots;
     }
+    return undefined;
+  };
+  const alike = pieces.map((piece) => ({ ...piece, stances: piece.stances.slice(0, 1) }));
+  const most = Math.max(width, height);
+  for (let side = Math.sqrt(area / DENSEST); side < most; side *= WIDER) {
+    const spots = within(pieces, side);
+    if (!spots) continue;
+    const tidy = within(alike, side) ?? within(alike, Math.min(most, side * TIDY));
+    const laid = (tidy && centred(tidy, plate)) ?? centred(spots, plate);
+    if (laid) return laid;
   }
   return undefined;
 }
 
-/** What the way of packing that gets most on the plate lays there. */
-function packed(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] {
-  const area = (spots: Spot[]) => spots.reduce((sum, { piece }) => sum + piece.area, 0);
-  const [best = []] = RULES.map((rule) => pack(pieces, plate.ground.copy(), apart, rule)).sort(
-    (a, b) => area(b) - area(a),
+/** Each piece by itself where there is room nearest to the middle, around what stands there. */
+function around(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] | undefined {
+  if (!plate.used) return undefined;
+  const free = plate.copy();
+  const laid: Laid[] = [];
+  for (const piece of pieces) {
+    let found: Laid | undefined;
+    for (const stance of piece.stances) {
+      [found] = centred([{ piece, stance, x: 0, y: 0 }], free) ?? [];
+      if (found) break;
+    }
+    if (!found) return undefined;
+    free.stand(found.stance, found, apart);
+    laid.push(found);
+  }
+  return laid;
+}
+
+/** What the way of packing that gets most on the ground lays there. */
+function packed(pieces: readonly Piece[], ground: Ground, apart: number): Spot[] {
+  const covered = (spots: readonly { piece: Piece }[]) =>
+    spots.reduce((sum, { piece }) => sum + piece.area, 0);
+  let best: Spot[] = [];
+  for (const rule of RULES) {
+    const spots = pack(pieces, ground.copy(), apart, rule);
+    if (covered(spots) > covered(best)) best = spots;
+    if (best.length === pieces.length) return best;
+  }
+  const { width, height } = ground.taken;
+  const free = width * height - ground.taken.count();
+  if (covered(pieces.map((piece) => ({ piece }))) > NEARLY * free) return best;
+  for (let i = RULES.length; i < TRIES; i++) {
+    const rule = RULES[i % RULES.length] as (typeof RULES)[0];
+    const spots = pack(reordered(pieces, i), ground.copy(), apart, rule, true);
+    if (spots.length === pieces.length) return spots;
+  }
+  return best;
+}
+
+/** Still the larger ones rather first, in an order that the number alone decides. */
+function reordered(pieces: readonly Piece[], number: number): Piece[] {
+  const worth = new Map(
+    pieces.map((piece, i) => [piece, piece.area * (1 + 0.3 * Math.sin(78.233 * (i + 1) * number))]),
   );
-  return centred(best, plate) ?? [];
+  return [...pieces].sort((a, b) => (worth.get(b) as number) - (worth.get(a) as number));
 }
 
 /** The spots moved together to where the plate has room for them nearest its middle. */
@@ -69,18 +116,18 @@ function centred(spots: readonly Spot[], plate: Plate): Laid[] | undefined {
   if (spots.length === 0) return [];
   const x0 = Math.min(...spots.map(({ x }) => x));
   const y0 = Math.min(...spots.map(({ y }) => y));
-  const width = Math.max(...spots.map(({ x, stance }) => x * CELL + stance.shadow.width));
-  const depth = Math.max(...spots.map(({ y, stance }) => y * CELL + stance.shadow.depth));
-  const group = new Bitmap(
-    Math.max(...spots.map(({ x, stance }) => x + stance.shadow.cells.width)) - x0,
-    Math.max(...spots.map(({ y, stance }) => y + stance.shadow.cells.height)) - y0,
-  );
+  const x1 = Math.max(...spots.map(({ x, stance }) => x + stance.shadow.cells.width));
+  const y1 = Math.max(...spots.map(({ y, stance }) => y + stance.shadow.cells.height));
+  const group = new Bitmap(x1 - x0, y1 - y0);
   for (const { stance, x, y } of spots) group.add(stance.shadow.cells, x - x0, y - y0);
+  // In mm, as the last cells are only partly covered.
+  const width = Math.max(...spots.map(({ x, stance }) => (x - x0) * CELL + stance.shadow.width));
+  const depth = Math.max(...spots.map(({ y, stance }) => (y - y0) * CELL + stance.shadow.depth));
   const place = nearest(
     plate.ground,
     { slabs: slabsOf(group), width: group.width, height: group.height },
-    ((plate.width - (width - x0 * CELL)) / 2 - plate.edge) / CELL,
-    ((plate.depth - (depth - y0 * CELL)) / 2 - plate.edge) / CELL,
+    ((plate.width - width) / 2 - plate.edge) / CELL,
+    ((plate.depth - depth) / 2 - plate.edge) / CELL,
   );
   return (
     place &&

@@ -112,12 +112,18 @@ function merge(to: Bitmap, from: Bitmap, row: number, rows: number, a: number, b
   // A word moved by 32 stays as it is, hence the two steps.
   const [lowA, highA] = [a & 31, 31 - (a & 31)];
   const [lowB, highB] = [b & 31, 31 - (b & 31)];
+  let wordA = source[first] as number;
+  let wordB = source[second] as number;
   for (let i = 0; i < count; i++) {
+    const nextA = source[first + i + 1] as number;
+    const nextB = source[second + i + 1] as number;
     target[i] =
       (target[i] as number) |
-      ((source[first + i] as number) >>> lowA) |
-      (((source[first + i + 1] as number) << highA) << 1) |
-      ((source[second + i] as number) >>> lowB) |
-      (((source[second + i + 1] as number) << highB) << 1);
+      (wordA >>> lowA) |
+      ((nextA << highA) << 1) |
+      (wordB >>> lowB) |
+      ((nextB << highB) << 1);
+    wordA = nextA;
+    wordB = nextB;
   }
 }

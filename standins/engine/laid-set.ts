@@ -1,9 +1,13 @@
 import type { EngineBed, EngineItem, LaidBed, Place } from "../../pages/editor/engine/records";
 import type { Meshes } from "./meshes";
 import { pieceOf } from "./pieces";
-import { apartOn, type Site } from "./site";
-import { type Share, spread } from "./spread";
+import { apartOn, neatened, type Share, type Site } from "./site";
+import { spread } from "./spread";
+import { CELL } from "./stance";
 import { STRAIGHT } from "./turn";
+
+/** How much of a plate parts cover at best. */
+const FULLEST = 0.85;
 
 interface Lying {
   item: EngineItem;
@@ -21,6 +25,8 @@ interface LaidPlate {
 export class LaidSet {
   #plates: LaidPlate[];
   readonly #meshes: Meshes;
+  /** New plates thought of, also those that came to nothing: each has a name of its own. */
+  #made = 0;
 
   constructor(beds: EngineBed[], meshes: Meshes) {
     this.#meshes = meshes;
@@ -46,34 +52,41 @@ export class LaidSet {
     return beds.filter((bed) => !used.has(bed));
   }
 
-  /**
-   * Lays parts on these plates, and on new ones made like another after the last. Answers the first
-   * of the gaps with which a plate fewer would do.
-   */
-  lay(
-    items: EngineItem[],
-    beds: EngineBed[],
-    like = beds.at(-1) as EngineBed,
-    closer: number[] = [],
-  ): number | undefined {
+  /** Lays parts on these plates, and on new ones made like another after the last. */
+  lay(items: EngineItem[], beds: EngineBed[], like = beds.at(-1) as EngineBed): void {
+    this.#keep(this.#shares(items, beds, like), items);
+  }
+
+  /** The same; answers the first of the gaps with which a plate fewer would do. */
+  layClosely(items: EngineItem[], beds: EngineBed[], gaps: number[]): number | undefined {
+    const like = beds.at(-1) as EngineBed;
     const shares = this.#shares(items, beds, like);
-    const saving = closer.find((gap) => {
-      if (shares.length < 2 || apartOn({ ...like, gap }) >= apartOn(like)) return false;
+    const covered = shares
+      .flatMap(({ laid }) => laid)
+      .reduce((sum, { piece }) => sum + piece.area * CELL * CELL, 0);
+    const fewer = shares.length - 1;
+    const saving = gaps.find((gap) => {
       const closely = (bed: EngineBed) => ({ ...bed, gap });
-      return this.#shares(items, beds.map(closely), closely(like)).length < shares.length;
+      if (apartOn(closely(like)) >= apartOn(like)) return false;
+      if (covered > FULLEST * fewer * like.room.w * like.room.h) return false;
+      return this.#shares(items, beds.map(closely), closely(like)).length <= fewer;
     });
+    this.#keep(shares, items);
+    return saving;
+  }
+
+  #keep(shares: Share[], items: EngineItem[]): void {
     const known = new Map(items.map((item) => [item.id, item]));
-    for (const { site, laid } of shares) {
-      const { lying } = this.#plateOf(site.bed, like.id);
-      for (const { piece, stance, x, y } of laid) {
+    for (const share of shares) {
+      const { lying } = this.#plateOf(share.site);
+      for (const { piece, stance, x, y } of neatened(share)) {
         const item = known.get(piece.id) as EngineItem;
         lying.push({ item, place: { x: round(x), y: round(y), yaw: stance.yaw } });
       }
     }
-    return saving;
   }
 
-  #plateOf(bed: EngineBed, like: string): LaidPlate {
+  #plateOf({ bed, like }: Site): LaidPlate {
     const known = this.#plates.find((plate) => plate.bed.id === bed.id);
     if (known) return known;
     const plate = { bed, like, lying: [] };
@@ -82,12 +95,33 @@ export class LaidSet {
   }
 
   #shares(items: EngineItem[], beds: EngineBed[], like: EngineBed): Share[] {
-    let added = this.#plates.length;
+    const pieces = items.map((item) => {
+      return pieceOf(item, this.#meshes.get(item.mesh), like, this.#yawOfTwin(item, beds));
+    });
     return spread(
-      items.map((item) => pieceOf(item, this.#meshes.get(item.mesh), like)),
+      pieces,
       beds.map((bed) => this.#site(bed)),
-      () => ({ bed: { ...like, id: `new plate ${++added}`, items: [] }, standing: [] }),
+      (color) => this.#newSite(beds.findLast((bed) => (bed.color ?? "") === color) ?? like),
     );
+  }
+
+  #newSite(like: EngineBed): Site {
+    this.#made++;
+    return {
+      bed: { ...like, id: `new plate ${this.#made}`, items: [] },
+      like: like.id,
+      standing: [],
+    };
+  }
+
+  /** A new part stands as another of its kind does that a person may have turned. */
+  #yawOfTwin(item: EngineItem, beds: EngineBed[]): number | undefined {
+    if (item.place) return undefined;
+    const look = ({ mesh, rotation = STRAIGHT }: EngineItem) => JSON.stringify([mesh, rotation]);
+    return this.#plates
+      .filter(({ bed }) => beds.some(({ id }) => id === bed.id))
+      .flatMap(({ lying }) => lying)
+      .findLast((other) => other.place && look(other.item) === look(item))?.place?.yaw;
   }
 
   #site(bed: EngineBed): Site {

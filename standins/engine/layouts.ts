@@ -23,7 +23,7 @@ export function arrange(asks: Operations["arrange"]["asks"], meshes: Meshes): La
     const parts = grouped(items, ({ id, part, mesh }) => part || mesh || id);
     for (const copies of parts.values()) set.lay(copies, set.empty(on), on.at(-1));
   } else {
-    closer = set.lay(items, on, on.at(-1), CLOSER);
+    closer = set.layClosely(items, on, CLOSER);
   }
   if (together) set.dropEmpty(on);
   return {

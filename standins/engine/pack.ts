@@ -28,10 +28,11 @@ interface Reach {
 /** The lower, the better is a place that ends at x and y. */
 export type Rule = (x: number, y: number, reach: Reach) => number;
 
-/** Rows from the front; and a group that grows no more than it must. */
+/** Rows from the front; a group that grows no more than it must; and out from the corner. */
 export const RULES: readonly Rule[] = [
   (x, y) => y * 1e4 + x,
   (x, y, reach) => Math.max(x, reach.x) * Math.max(y, reach.y) * 1e3 + x + y,
+  (x, y) => (x + y) * 1e3 + y,
 ];
 
 /** So many rows are looked at together: most pieces find their place in the first with any room. */

@@ -11,14 +11,21 @@ const up = (mm: number) => Math.ceil(mm / CELL - GRAIN);
 /** A plate's ground from `edge` mm inside its edge on, with what stands on it. */
 export class Plate {
   readonly ground: Ground;
+  /** Parts stand on it. */
+  used = false;
 
   constructor(
     readonly width: number,
     readonly depth: number,
     readonly edge = 0,
+    ground?: Ground,
   ) {
     const cells = (side: number) => Math.max(1, down(side - 2 * edge));
-    this.ground = new Ground(cells(width), cells(depth));
+    this.ground = ground ?? new Ground(cells(width), cells(depth));
+  }
+
+  copy(): Plate {
+    return new Plate(this.width, this.depth, this.edge, this.ground.copy());
   }
 
   /** Keeps a rectangle clear, and what is less than `by` mm from it. */
@@ -33,6 +40,7 @@ export class Plate {
 
   /** Has a part stand where it does, with `by` mm around it. */
   stand(stance: Stance, { x, y }: Pick<Place, "x" | "y">, by: number): void {
+    this.used = true;
     this.take(stance.grown(by), x, y);
   }
 

@@ -1,5 +1,5 @@
 import type { EngineBed, Place, Rectangle } from "../../pages/editor/engine/records";
-import { type Filled, fill, type Laid, leftOf } from "./fill";
+import { fill, type Laid, neatly } from "./fill";
 import type { Piece } from "./pack";
 import { Plate } from "./plate";
 import type { Stance } from "./stance";
@@ -20,32 +20,36 @@ export interface Standing {
 /** A plate to lay parts on. */
 export interface Site {
   bed: EngineBed;
+  /** For a new one: the given plate that it is made like. */
+  like?: string;
   standing: Standing[];
 }
 
 export const apartOn = ({ gap = USUAL_GAP, brim = 0 }: EngineBed): number =>
   Math.max(gap, 2 * brim);
 
+/** What a plate takes of some pieces. */
+export interface Share {
+  site: Site;
+  laid: Laid[];
+  /** A prime tower is to stand there. */
+  tower?: Rectangle;
+}
+
 /** Lays as many pieces around what stands there as have room, with a prime tower if it takes one. */
-export function layOn(site: Site, pieces: readonly Piece[]): Filled {
+export function layOn(site: Site, pieces: readonly Piece[]): Share {
   const { bed, standing } = site;
   const colors = colorsOf(standing);
   if (colorsOf(standing, pieces).size === 1) return layAround(site, pieces);
   const tower = towerAmong(bed.room, standing, bed.gap);
-  const filled = tower || colors.size > 1 ? layAround(site, pieces, tower) : undefined;
-  const used = colorsOf(
-    standing,
-    filled?.laid.map(({ piece }) => piece),
-  );
-  if (filled && (filled.left.length === 0 || used.size > 1)) return filled;
+  const share = tower || colors.size > 1 ? layAround(site, pieces, tower) : undefined;
+  const laid = share?.laid.map(({ piece }) => piece);
+  if (share && (laid?.length === pieces.length || colorsOf(standing, laid).size > 1)) return share;
   // One colour alone needs no tower, and has more room without.
   const largest = pieces.reduce((a, b) => (b.area > a.area ? b : a));
   const { color } = standing[0] ?? largest;
-  const alone = layAround(
-    site,
-    pieces.filter((piece) => piece.color === color),
-  );
-  return { laid: alone.laid, left: leftOf(pieces, alone.laid) };
+  const alike = pieces.filter((piece) => piece.color === color);
+  return layAround(site, alike);
 }
 
 function colorsOf(...lists: (readonly { color: string }[] | undefined)[]): Set<string> {
@@ -57,20 +61,29 @@ export function layAlone({ bed: { room } }: Site, piece: Piece): Laid {
   const { w, h, keepOut = [] } = room;
   const plate = new Plate(w, h);
   for (const area of keepOut) plate.clear(area, 0);
-  const [laid] = fill([piece], plate, 0).laid;
+  const [laid] = fill([piece], plate, 0);
   if (laid) return laid;
   const [stance] = piece.stances as [Stance];
   const { width, depth } = stance.shadow;
   return { piece, stance, x: (w - width) / 2, y: (h - depth) / 2 };
 }
 
-function layAround({ bed, standing }: Site, pieces: readonly Piece[], tower?: Rectangle): Filled {
+function layAround(site: Site, pieces: readonly Piece[], tower?: Rectangle): Share {
+  return { site, tower, laid: fill(pieces, plateOf(site, tower), apartOn(site.bed)) };
+}
+
+/** The same pieces laid as one would by hand. */
+export function neatened({ site, laid, tower }: Share): Laid[] {
+  return neatly(laid, plateOf(site, tower), apartOn(site.bed));
+}
+
+function plateOf({ bed, standing }: Site, tower?: Rectangle): Plate {
   const apart = apartOn(bed);
   const plate = new Plate(bed.room.w, bed.room.h, bed.brim);
   for (const area of bed.room.keepOut ?? []) plate.clear(area, apart);
   for (const { stance, place } of standing) plate.stand(stance, place, apart);
   if (tower) plate.clear(tower, bed.gap ?? TOWER_GAP);
-  return fill(pieces, plate, apart);
+  return plate;
 }
 
 /** Where the prime tower goes among parts that stand. */

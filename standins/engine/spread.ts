@@ -1,13 +1,9 @@
-import type { Laid } from "./fill";
 import { grouped } from "./grouped";
 import type { Piece } from "./pack";
-import { layAlone, layOn, type Site } from "./site";
+import { layAlone, layOn, type Share, type Site } from "./site";
 
-/** What a plate takes of the pieces. */
-export interface Share {
-  site: Site;
-  laid: Laid[];
-}
+/** Gives a new plate, if it can one for parts of this colour. */
+type Another = (color?: string) => Site;
 
 /**
  * Lays pieces on the given plates in turn and then on new ones: on as few as it finds, and rather
@@ -16,7 +12,7 @@ export interface Share {
 export function spread(
   pieces: readonly Piece[],
   sites: readonly Site[],
-  another: () => Site,
+  another: Another,
 ): Share[] {
   const mixed = inTurn(pieces, sites, another);
   const colors = grouped(pieces, ({ color }) => color);
@@ -25,25 +21,26 @@ export function spread(
   const byColor: Share[] = [];
   for (const [color, alike] of colors) {
     const own = open.filter(({ bed }) => (bed.color ?? "") === color);
-    const shares = inTurn(alike, [...new Set([...own, ...open])], another);
+    const shares = inTurn(alike, [...new Set([...own, ...open])], () => another(color));
     byColor.push(...shares);
     open = open.filter((site) => !shares.some((share) => share.site === site));
   }
   return byColor.length <= mixed.length ? byColor : mixed;
 }
 
-function inTurn(pieces: readonly Piece[], sites: readonly Site[], another: () => Site): Share[] {
+function inTurn(pieces: readonly Piece[], sites: readonly Site[], another: Another): Share[] {
   const shares: Share[] = [];
   let left = [...pieces];
   const layNext = (site: Site) => {
-    const filled = layOn(site, left);
-    left = filled.left;
-    if (filled.laid.length > 0) shares.push({ site, laid: filled.laid });
-    return filled.laid.length > 0;
+    const share = layOn(site, left);
+    if (share.laid.length === 0) return false;
+    shares.push(share);
+    const there = new Set(share.laid.map(({ piece }) => piece));
+    left = left.filter((piece) => !there.has(piece));
+    return true;
   };
   for (const site of sites) if (left.length > 0) layNext(site);
-  let site = another();
-  while (left.length > 0 && layNext(site)) site = another();
+  while (left.length > 0 && layNext(another())) {}
   // What is larger than any plate gets one to itself.
   const empty = sites.filter(
     (site) => site.standing.length === 0 && !shares.some((share) => share.site === site),
