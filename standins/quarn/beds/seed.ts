@@ -21,7 +21,7 @@ import { setsOf } from "./sets";
 
 const DAY = 24 * 3_600_000;
 const MANY = 5000;
-const FOLDERS = 240;
+const FOLDERS = 300;
 
 /** A filament's preset and the name of one of its colours. */
 type Filament = readonly [preset: string, color: string];

@@ -1,0 +1,110 @@
+import type { Page } from "playwright-core";
+import { openApplication } from "../tests/application";
+
+const ROUNDS = 8;
+const TYPED = ["h", "ho", "hoo", "hook", "e", "er"];
+/** The lists have come, and their copies are written. */
+const SETTLED_MS = 16_000;
+/** Within this a change has come by the stream, and was drawn. */
+const HEARD_MS = 3000;
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** Measures the page's own time for steps that it takes, each until it is seen, in ms. */
+async function timer(page: Page) {
+  const tools = await page.context().newCDPSession(page);
+  await tools.send("Performance.enable");
+  const spent = async () => {
+    const { metrics } = await tools.send("Performance.getMetrics");
+    return (metrics.find(({ name }) => name === "ThreadTime")?.value ?? Number.NaN) * 1000;
+  };
+  return async (step: (given: string) => void, given = "") => {
+    const source = `(${step})(${JSON.stringify(given)})`;
+    const before = await spent();
+    await page.evaluate(
+      `${source}; new Promise((done) => requestAnimationFrame(() => setTimeout(done)))`,
+    );
+    return (await spent()) - before;
+  };
+}
+
+function type(text: string): void {
+  const field = document.querySelector<HTMLInputElement>("[role=searchbox]");
+  if (!field) return;
+  field.value = text;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+function openFolder(): void {
+  const folder = document.querySelector("[data-item^='folder/']");
+  folder?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
+}
+
+function toTop(): void {
+  document.querySelector<HTMLElement>("nav[aria-label=Where] button")?.click();
+}
+
+/** Gives the names of the lines that were drawn anew when one bed was tagged. */
+async function redrawn(page: Page): Promise<string[]> {
+  const bed = await page.evaluate(() => {
+    const names = new Set<string>();
+    Object.assign(window, { names });
+    const lineOf = (node: Node | null) =>
+      (node instanceof Element ? node : node?.parentElement)?.closest("[data-item]");
+    new MutationObserver((changes) => {
+      for (const { target } of changes) {
+        const name = lineOf(target)?.querySelector(".name")?.textContent;
+        if (name) names.add(name);
+      }
+    }).observe(document.body, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+    });
+    return document.querySelector<HTMLElement>("[data-item]:not([data-item^='folder/'])")?.dataset
+      .item;
+  });
+  await page.evaluate(
+    (id) =>
+      fetch("api://quarn/quarn.v1.TagService/ChangeTags", {
+        method: "POST",
+        headers: { "Content-Type": "application/json" },
+        body: JSON.stringify({ bedIds: [id], add: ["measured"] }),
+      }),
+    bed,
+  );
+  await wait(HEARD_MS);
+  return page.evaluate(() => [...(window as unknown as { names: Set<string> }).names]);
+}
+
+/** How quickly the beds list answers with 5,000 beds in 300 folders. */
+export default async function measure(): Promise<string[]> {
+  const application = await openApplication({ seed: "large" });
+  try {
+    const { window: page } = application;
+    await application.go("/library/beds");
+    await page.getByRole("listbox", { name: "Beds" }).getByRole("option").first().waitFor();
+    await wait(SETTLED_MS);
+    const time = await timer(page);
+    const least = new Map<string, number>();
+    const keep = (what: string, ms: number) =>
+      least.set(what, Math.min(ms, least.get(what) ?? Number.POSITIVE_INFINITY));
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const text of TYPED) keep(text, await time(type, text));
+      await time(type);
+      keep("folder", await time(openFolder));
+      await time(toTop);
+    }
+    const slowest = Math.max(...TYPED.map((text) => least.get(text) ?? Number.NaN));
+    await time(type, "hooks");
+    const lines = await redrawn(page);
+    return [
+      `a key in the search field: ${slowest.toFixed(0)} ms (at most 50)`,
+      `opening a folder: ${least.get("folder")?.toFixed(0)} ms (at most 100)`,
+      `one changed bed: ${lines.length} line drawn anew (1)`,
+    ];
+  } finally {
+    await application.close();
+  }
+}
