@@ -36,7 +36,8 @@ function type(text: string): void {
 }
 
 function openFolder(): void {
-  const folder = document.querySelector("[data-item^='folder/']");
+  const folder = document.querySelector<HTMLElement>("[data-item^='folder/']");
+  folder?.click();
   folder?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
 }
 

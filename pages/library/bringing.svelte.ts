@@ -120,7 +120,7 @@ export class Bringing {
     const rest = failed.length < length ? `, the rest are ${where}` : "";
     const reasons = this.parts
       .filter(({ stage }) => stage === "failed")
-      .map(({ name, why }) => `${name}: ${why}`);
+      .map(({ name, why }) => (why.startsWith(name) ? why : `${name}: ${why}`));
     const counted = `${plural(failed.length, "part")} of ${length} could not be brought in`;
     return new SomeFailed(`${counted}${rest}. ${reasons.join("; ")}`, failed);
   }

@@ -25,7 +25,7 @@ function later<Props extends object>(
 const Queue = later(() => import("../queue/Queue.svelte"));
 const PrinterSetup = later(() => import("../setup/PrinterSetup.svelte"));
 const Settings = later(() => import("../settings/Settings.svelte"));
-const Beds = later(() => import("../library/beds/Beds.svelte"));
+const Library = later(() => import("../library/Library.svelte"));
 const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
 export const BedPage = later(() => import("./LaterBed.svelte"));
@@ -48,12 +48,7 @@ function page<Props extends object>(
 const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string) => Page> = {
   printers: (_, id) => page(Printers, { id }),
   queue: () => page(Queue, {}),
-  library: (_, tab, part) => {
-    if (tab !== "parts") return page(Beds, {});
-    return part
-      ? page(ToCome, { title: "Part", holds: "This part and its versions", id: part })
-      : page(ToCome, { title: "Parts", holds: "The parts you put on beds" });
-  },
+  library: (_, tab = "", id = "") => page(Library, { tab, id }),
   history: () => page(ToCome, { title: "History", holds: "The prints that have ended" }),
   job: (_, id) => page(ToCome, { title: "Print", holds: "This print and how it went", id }),
   uid: (_, id) => page(ToCome, { title: "Copy", holds: "This copy and its print", id }),

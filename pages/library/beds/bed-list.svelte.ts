@@ -1,7 +1,7 @@
 import { type Bed, BedState } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
 import { type FolderStanding, folderStanding, type Standing, standings } from "../../beds/standing";
-import { recall, remember } from "../../data/page-storage";
+import { KeptChoice } from "../../data/kept-choice.svelte";
 import { carries, filtering, type TagFilter } from "../../data/tags";
 import { printerNames } from "../../printers/printer-names.svelte";
 import { live } from "../../server/live.svelte";
@@ -10,17 +10,22 @@ import { Shown } from "../files/shown.svelte";
 import { bedFilter } from "../tags/chosen.svelte";
 import { bedItems, withoutEmptyFolders } from "./bed-items";
 
-const SHOW = "quarn.beds.show";
-
 const { HELD, QUEUED, PRINTING, PRINTED, FAILED } = BedState;
 
-/** Which beds are shown, by how they stand. */
-export const SHOWS: readonly { value: string; label: string; states?: readonly BedState[] }[] = [
+/** The beds that each choice shows; none for all. */
+const STATES = {
+  all: [],
+  waiting: [HELD],
+  queued: [QUEUED, PRINTING],
+  printed: [PRINTED, FAILED],
+};
+
+export const SHOWS = [
   { value: "all", label: "All" },
-  { value: "waiting", label: "Not queued", states: [HELD] },
-  { value: "queued", label: "Queued", states: [QUEUED, PRINTING] },
-  { value: "printed", label: "Printed", states: [PRINTED, FAILED] },
-];
+  { value: "waiting", label: "Not queued" },
+  { value: "queued", label: "Queued" },
+  { value: "printed", label: "Printed" },
+] as const;
 
 /** What can be queued of some items. */
 export interface ToQueue {
@@ -41,16 +46,17 @@ export const waits = (bed: Bed) => bed.state === HELD && !isEmpty(bed);
 
 /** The beds and folders on show. */
 export class BedList {
-  show = $state(SHOWS.find(({ value }) => value === recall(SHOW))?.value ?? "all");
+  readonly show = new KeptChoice("quarn.beds.show", ["all", "waiting", "queued", "printed"]);
   readonly shown = new Shown("quarn.beds");
   /** Folders made since the tags were chosen: they stay on show with nothing in them. */
   #made = $state.raw<readonly string[]>([]);
 
   readonly beds = $derived(new Map(live.beds.map((bed) => [bed.id, bed])));
   readonly items = $derived.by(() => {
-    const states = SHOWS.find(({ value }) => value === this.show)?.states;
+    const states: BedState[] = STATES[this.show.value];
     const { filter } = bedFilter;
-    const wanted = (bed: Bed) => (!states || states.includes(bed.state)) && carries(bed, filter);
+    const wanted = (bed: Bed) =>
+      (states.length === 0 || states.includes(bed.state)) && carries(bed, filter);
     const items = bedItems(live.beds, live.folders, printerNames.all, wanted);
     const { folder } = this.shown;
     return filtering(filter) ? withoutEmptyFolders(items, [folder, ...this.#made]) : items;
@@ -76,11 +82,6 @@ export class BedList {
     }
     return sums;
   });
-
-  choose(show: string): void {
-    this.show = show;
-    remember(SHOW, show);
-  }
 
   filter(filter: TagFilter): void {
     this.#made = [];

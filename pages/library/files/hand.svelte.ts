@@ -23,6 +23,8 @@ export class Hand {
   readonly #browser: Browser;
   /** The last press was on a control, which is not dragged with the item around it. */
   #apart = false;
+  /** The item clicked first: the second click is on it too, whatever has come under the pointer. */
+  #clicked: string | undefined;
 
   constructor(browser: Browser) {
     this.#browser = browser;
@@ -67,13 +69,15 @@ export class Hand {
     });
 
     on("click", (event) => {
+      if (event.detail > 1) return;
       const id = itemAt(event);
+      this.#clicked = id;
       if (id === undefined) return;
       browser.click(id, heldIn(event));
       browser.focus();
     });
-    on("dblclick", (event) => {
-      const item = browser.listing.tree.byId.get(itemAt(event) ?? "");
+    on("dblclick", () => {
+      const item = browser.listing.tree.byId.get(this.#clicked ?? "");
       if (item) browser.open([item]);
     });
     on("contextmenu", (event) => this.#ask(event, list));

@@ -1,3 +1,4 @@
+import type { Snippet } from "svelte";
 import { now } from "../../data/clock.svelte";
 import { plural } from "../../data/formats";
 import { period } from "../../kit/dates";
@@ -10,8 +11,10 @@ import type { Shown, SizeName } from "./shown.svelte";
 const MINUTE_MS = 60_000;
 /** The least width of the names before a column gives way to them, in pixels. */
 const NAME_ROOM: Record<SizeName, number> = { small: 128, medium: 144, large: 160 };
-/** What a row has beside its columns. */
+/** What a row has beside its columns, in pixels. */
 const ROW_SIDES = 32;
+/** What the badges and buttons at the end of a name want, in pixels. */
+const TRAIL_ROOM = 200;
 
 /** What a page lists. */
 export interface Listed {
@@ -21,6 +24,8 @@ export interface Listed {
   readonly top?: string | undefined;
   /** One thing that is listed, and several. */
   readonly noun?: readonly [string, string] | undefined;
+  /** Stands at the end of an item's name. */
+  readonly trail?: Snippet<[FileItem]> | undefined;
 }
 
 export interface TreeRow {
@@ -74,7 +79,8 @@ export class Listing {
     const { view, size, sort } = this.#shown;
     if (view === "icons") return [];
     const { width } = this.#shown.sight;
-    const room = width && Math.max(1, width - ROW_SIDES);
+    const taken = ROW_SIDES + (this.#listed.trail ? TRAIL_ROOM : 0);
+    const room = width && Math.max(1, width - taken);
     return fitting(this.#carried, sort.by, room, NAME_ROOM[this.flat ? size : "small"]);
   });
   readonly layout = $derived.by(() =>

@@ -1,9 +1,9 @@
-import { type Entry, EntrySchema, type GetEntryResponse, LibraryService } from "../../protocol";
-import { retagged } from "../data/tags";
-import { COPIES } from "../server/copies";
-import { readList } from "../server/long-lists";
-import { slotFor } from "../server/slot.svelte";
-import { tags } from "../server/transport";
+import { type Entry, EntrySchema, type GetEntryResponse, LibraryService } from "../../../protocol";
+import { retagged } from "../../data/tags";
+import { COPIES } from "../../server/copies";
+import { readList } from "../../server/long-lists";
+import { slotFor } from "../../server/slot.svelte";
+import { tags } from "../../server/transport";
 
 export const ENTRIES = COPIES.parts.key;
 

@@ -1,10 +1,10 @@
 // @vitest-environment jsdom
 import { ConnectError } from "@connectrpc/connect";
 import { expect, test } from "vitest";
-import { type Entry, type GetEntryResponse, LibraryService, TagService } from "../../protocol";
-import { serve } from "../server/fake-server";
-import { slotFor } from "../server/slot.svelte";
-import { library } from "../server/transport";
+import { type Entry, type GetEntryResponse, LibraryService, TagService } from "../../../protocol";
+import { serve } from "../../server/fake-server";
+import { slotFor } from "../../server/slot.svelte";
+import { library } from "../../server/transport";
 import { ENTRIES, partKey, parts, tagParts } from "./parts";
 
 test("parts are tagged by one call, at once in the list and in each record", async () => {

@@ -1,0 +1,17 @@
+import type { Bringing } from "./bringing.svelte";
+
+/** What is being done with a batch of parts; `into` says where they go. */
+export function comingWords(batch: Bringing, into: string): string {
+  if (batch.stopped) return "Stopping…";
+  const { doing, done, failed, parts } = batch;
+  if (doing === "asking") return "Getting them ready";
+  if (doing === "laying") return "Laying them on their best faces";
+  if (doing === "putting") return `Putting them on ${into}`;
+  return `${done} of ${parts.length} brought in${failed > 0 ? `, ${failed} failed` : ""}`;
+}
+
+/** How far it is, in percent, while that can be told. */
+export function comingShare({ stopped, doing, done, failed, parts }: Bringing): number | undefined {
+  if (stopped || doing !== "bringing") return undefined;
+  return (100 * (done + failed)) / Math.max(1, parts.length);
+}

@@ -1,0 +1,54 @@
+import {
+  DirectionalLight,
+  HemisphereLight,
+  Mesh,
+  MeshStandardMaterial,
+  PerspectiveCamera,
+  Scene,
+  Sphere,
+  Vector3,
+} from "three";
+import { openContext } from "../../view3d/context";
+import { UP, VIEW } from "../../view3d/framing";
+import { geometryIn } from "../../view3d/part-mesh";
+
+/** The picture's side, in pixels. */
+const SIDE = 96;
+const FIELD_DEGREES = 30;
+
+/** Draws an STL file from above, in front and to the left; gives the picture's address. */
+export function drawThumb(stl: Uint8Array): string {
+  const geometry = geometryIn(stl);
+  const material = new MeshStandardMaterial({ color: "#a9b3be", roughness: 0.6 });
+  const context = openContext();
+  const leave = context.use(() => {});
+  try {
+    geometry.computeBoundingBox();
+    const { center, radius } =
+      geometry.boundingBox?.getBoundingSphere(new Sphere()) ?? new Sphere();
+    const size = radius || 1;
+    const camera = new PerspectiveCamera(FIELD_DEGREES, 1, size / 100, size * 100);
+    const away = size / Math.tan((FIELD_DEGREES * Math.PI) / 360);
+    camera.up.copy(UP);
+    camera.position.copy(center).addScaledVector(VIEW, away);
+    camera.lookAt(center);
+    const sun = new DirectionalLight("#ffffff", 1.8);
+    sun.position.copy(center).add(new Vector3(-1, -0.8, 1.4));
+    sun.target.position.copy(center);
+    const scene = new Scene();
+    // Lit by these lamps alone.
+    scene.environmentIntensity = 0;
+    scene.add(new HemisphereLight("#ffffff", "#8890a0", 1.3), sun, sun.target);
+    scene.add(new Mesh(geometry, material));
+
+    const canvas = document.createElement("canvas");
+    canvas.width = SIDE;
+    canvas.height = SIDE;
+    context.draw({ canvas, scene, camera, planes: [] });
+    return canvas.toDataURL("image/png");
+  } finally {
+    geometry.dispose();
+    material.dispose();
+    leave();
+  }
+}

@@ -1,0 +1,19 @@
+import type { Component } from "svelte";
+import type { PartsTarget } from "../shelf.svelte";
+import ComputerFiles from "./ComputerFiles.svelte";
+import LibraryPicker from "./LibraryPicker.svelte";
+
+/** Where a person takes parts from, to bring them to a bed or into the library. */
+export interface PartSource {
+  value: string;
+  label: string;
+  shows: Component<{ to: PartsTarget }>;
+}
+
+const files: PartSource = { value: "files", label: "Files", shows: ComputerFiles };
+const library: PartSource = { value: "library", label: "Library", shows: LibraryPicker };
+
+/** What can come onto a bed. */
+export const BED_SOURCES: readonly [PartSource, ...PartSource[]] = [files, library];
+/** What can come into the library. */
+export const LIBRARY_SOURCES: readonly [PartSource, ...PartSource[]] = [files];

@@ -1,0 +1,26 @@
+/** A larger file gets no picture, in bytes. */
+const MAX_BYTES = 40 * 1024 * 1024;
+
+/** Pictures drawn in this page's life, also those that could not be. */
+const done = new Map<string, Promise<string>>();
+let last: Promise<unknown> = Promise.resolve();
+
+/**
+ * The address of a small picture of an STL file of this computer; empty for none. One is drawn
+ * after the other, in the order asked.
+ */
+export function thumb(path: string, size: number, modified: number): Promise<string> {
+  if (size > MAX_BYTES || !/\.stl$/i.test(path)) return Promise.resolve("");
+  const key = [path, size, modified].join(":");
+  const known = done.get(key);
+  if (known) return known;
+  const drawn = last.then(() => draw(path)).catch(() => "");
+  last = drawn;
+  done.set(key, drawn);
+  return drawn;
+}
+
+async function draw(path: string): Promise<string> {
+  const { drawThumb } = await import("./draw-thumb");
+  return drawThumb(await window.quarn.partBytes(path));
+}
