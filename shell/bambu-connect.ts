@@ -1,12 +1,9 @@
 import { join } from "node:path";
-import { createClient } from "@connectrpc/connect";
 import { app, shell } from "electron";
-import { QueueService } from "../protocol";
 import { track } from "./analytics";
 import { discard } from "./discard";
 import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
-import { transport } from "./forwarding/transport";
 import { saveBody } from "./save-body";
 
 /** The printer maker's own program, for printers that the quarn cannot command itself. */
@@ -18,7 +15,8 @@ export const hasBambuConnect = () => app.getApplicationNameForProtocol(LINKS) !=
 export async function handOff(jobId: string): Promise<string> {
   if (!hasBambuConnect()) return "Bambu Connect is not installed on this computer.";
   try {
-    const { sha256, name } = await createClient(QueueService, transport).handOff({ jobId });
+    const { queue } = await import("./quarn-services");
+    const { sha256, name } = await queue.handOff({ jobId });
     const answer = await serverFetch(`/blobs/${sha256}`);
     if (!answer.ok) {
       discard(answer);

@@ -1,9 +1,7 @@
-import { signInToAccount, signOutOfAccount } from "./account";
 import { track } from "./analytics";
 import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, sameQuarn, saveConfig } from "./config";
 import { forgetCopies, ownerOf } from "./copies";
-import { startClientHeartbeat, stopClientHeartbeat } from "./heartbeat";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./pages";
 import { restartAgent, stopAgent } from "./server/agent";
@@ -36,10 +34,21 @@ async function fitServices() {
     stopHost();
     restartAgent();
   }
-  if (record.account && record.token) startClientHeartbeat();
-  else stopClientHeartbeat();
+  if (record.account && record.token) await startHeartbeat(record);
+  else stopHeartbeat();
   // Last, as everything else works without the command line.
   await startClientApi();
+}
+
+let stopHeartbeat = () => {};
+
+/** The protocol's code takes long to load, so a start without an account does without it. */
+async function startHeartbeat(record: Config) {
+  const heartbeat = await import("./heartbeat");
+  // Whoever has changed the settings since fits the services to them.
+  if (config() !== record) return;
+  stopHeartbeat = heartbeat.stopClientHeartbeat;
+  heartbeat.startClientHeartbeat();
 }
 
 /** The common end of a switch to another quarn. */
@@ -117,7 +126,8 @@ let signingIn: Promise<void> | undefined;
 
 /** Whoever asks while somebody signs in gets the same outcome. */
 export function signIn(): Promise<void> {
-  signingIn ??= signInToAccount(accountServer())
+  signingIn ??= import("./account")
+    .then(({ signInToAccount }) => signInToAccount(accountServer()))
     .then(switched)
     .finally(() => {
       signingIn = undefined;
@@ -127,6 +137,7 @@ export function signIn(): Promise<void> {
 
 export async function signOut() {
   const owner = config().account ? ownerOf(config()) : "";
+  const { signOutOfAccount } = await import("./account");
   await signOutOfAccount();
   if (owner) forgetCopies(owner).catch(() => {});
   if (isHost(config())) await fitServices();

@@ -1,9 +1,6 @@
-import { createClient } from "@connectrpc/connect";
 import type { OnboardingRecord } from "../bridge/records";
-import { PrinterService, SettingsService } from "../protocol";
 import { track } from "./analytics";
 import { readJson, replaceFile } from "./files";
-import { transport } from "./forwarding/transport";
 import { userFile } from "./installation";
 import { jsonText, textOf } from "./json";
 import { login } from "./onshape/login";
@@ -44,19 +41,16 @@ function report(
 }
 
 async function reportFinished(picked: OnboardingRecord["printer"]) {
-  const [settings, list] = await Promise.all([
-    createClient(SettingsService, transport)
-      .getSettings({})
-      .catch(() => undefined),
-    createClient(PrinterService, transport)
-      .listPrinters({})
-      .catch(() => undefined),
+  const { printers, settings } = await import("./quarn-services");
+  const [kept, list] = await Promise.all([
+    settings.getSettings({}).catch(() => undefined),
+    printers.listPrinters({}).catch(() => undefined),
   ]);
   const printer = list?.printers.find(({ id }) => id === picked?.serial);
   track("onboarding_finished", {
     printer_added: picked?.added === true,
     printer_takes_commands: printer?.controlAllowed ?? false,
     onshape_signed_in: login().state === "signed-in",
-    studio_ready: settings?.slicer?.connected ?? false,
+    studio_ready: kept?.slicer?.connected ?? false,
   });
 }

@@ -11,7 +11,6 @@ import { pickFiles, pickFolder, popUpMenu, saveFile } from "./dialogs";
 import { engine, timing } from "./engine";
 import { checkExtension, extensionFolder, extensionState } from "./extension";
 import { facts } from "./facts";
-import { requestQuarnUpdate } from "./heartbeat";
 import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
 import { windowLoaded } from "./main-window";
 import { join, signIn, signOut, useThisComputer } from "./mode";
@@ -74,8 +73,12 @@ export function serveOperations() {
       extension: extensionState,
       checkExtension,
       updates: updateState,
-      // The computers of an account are updated together.
-      updateQuarn: () => (config().account ? requestQuarnUpdate() : updateNow()),
+      async updateQuarn() {
+        if (!config().account) return updateNow();
+        // The computers of an account are updated together.
+        const { requestQuarnUpdate } = await import("./heartbeat");
+        await requestQuarnUpdate();
+      },
       analytics,
     },
     {

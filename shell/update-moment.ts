@@ -1,9 +1,6 @@
 import { rm } from "node:fs/promises";
-import { createClient } from "@connectrpc/connect";
 import { powerMonitor } from "electron";
-import { JobState, QueueService } from "../protocol";
 import { readJson, replaceFile } from "./files";
-import { transport } from "./forwarding/transport";
 import { userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
 import type { UpdateMoment } from "./updates";
@@ -21,8 +18,8 @@ export const updateMoment: UpdateMoment = {
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {
     try {
-      const { jobs } = await createClient(QueueService, transport).listQueue({});
-      return jobs.some(({ state }) => state === JobState.STARTING);
+      const { isSending } = await import("./quarn-services");
+      return await isSending();
     } catch {
       return false;
     }

@@ -18,8 +18,11 @@ function loadedWith(path: string, loaded = new Set<string>()): Set<string> {
   return loaded;
 }
 
-test("the window starts without the code that draws in 3D", () => {
-  const loaded = loadedWith("pages/window/Window.svelte");
-  expect(loaded).toContain("svelte");
-  expect(loaded).not.toContain("three");
+test.each([
+  ["the window", "what draws in 3D", "pages/window/Window.svelte", "three"],
+  ["the shell", "the protocol", "shell/main.ts", "@connectrpc/connect"],
+])("%s starts without the code of %s", (_who, _what, start, absent) => {
+  const loaded = loadedWith(start);
+  expect(loaded.size).toBeGreaterThan(50);
+  expect(loaded).not.toContain(absent);
 });
