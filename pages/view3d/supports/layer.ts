@@ -1,6 +1,4 @@
 import {
-  BufferAttribute,
-  BufferGeometry,
   DoubleSide,
   Group,
   LineBasicMaterial,
@@ -11,22 +9,13 @@ import {
   Quaternion,
 } from "three";
 import type { ReviewGeometry } from "../../../protocol";
-import { estimateSupports } from "./estimate";
+import { type Drawn, Estimates, keyOf, liesAlike } from "./estimates";
 import { supportLines } from "./review";
 import type { SupportRequest } from "./wants";
 
 export const SUPPORT = 0x1f8fff;
 
-/** With more estimates than this, the oldest that no part carries go. */
-const KEEP = 128;
 const ORDER = 3;
-
-/** An estimate, shared by all parts that lie alike and want the same. */
-interface Drawn {
-  body: BufferGeometry;
-  lines: BufferGeometry;
-  users: number;
-}
 
 interface Waiting {
   host: Object3D;
@@ -44,7 +33,7 @@ export class SupportLayer {
   readonly #redraw: () => void;
   readonly #placed = new Map<string, Placed>();
   readonly #waiting = new Map<string, Waiting>();
-  readonly #drawn = new Map<string, Drawn>();
+  readonly #estimates = new Estimates();
   readonly #slices = new Map<Object3D, { key: string; lines: LineSegments }>();
   #on = false;
   #dragging = false;
@@ -132,8 +121,7 @@ export class SupportLayer {
     this.#waiting.clear();
     for (const id of this.#placed.keys()) this.#take(id);
     for (const plate of this.#slices.keys()) this.dropLines(plate);
-    for (const drawn of this.#drawn.values()) free(drawn);
-    this.#drawn.clear();
+    this.#estimates.dispose();
     for (const material of [this.#body, this.#outline, this.#toolpath]) material.dispose();
   }
 
@@ -166,9 +154,7 @@ export class SupportLayer {
 
   #hang(id: string, { host, wanted, key }: Waiting): void {
     this.#take(id);
-    const drawn = this.#drawn.get(key) ?? this.#make(key, wanted);
-    drawn.users++;
-    this.#forget();
+    const drawn = this.#estimates.carry(key, wanted);
     const group = new Group();
     // The estimate stands upright, while the part's mesh is turned.
     const { x, y, z, w } = wanted.turn;
@@ -182,59 +168,13 @@ export class SupportLayer {
     this.#placed.set(id, { host, wanted, key, group, drawn });
     this.#redraw();
   }
-
-  #make(key: string, wanted: SupportRequest): Drawn {
-    const { body, lines } = estimateSupports(wanted);
-    const drawn = { body: geometryOf(body), lines: geometryOf(lines), users: 0 };
-    this.#drawn.set(key, drawn);
-    return drawn;
-  }
-
-  #forget(): void {
-    for (const [key, drawn] of this.#drawn) {
-      if (this.#drawn.size <= KEEP) return;
-      if (drawn.users > 0) continue;
-      free(drawn);
-      this.#drawn.delete(key);
-    }
-  }
 }
 
 const line = (opacity: number) =>
   new LineBasicMaterial({ color: SUPPORT, transparent: true, opacity, depthTest: false });
 
-const geometryOf = (points: Float32Array) =>
-  new BufferGeometry().setAttribute("position", new BufferAttribute(points, 3));
-
 function unpicked<T extends Object3D>(drawing: T): T {
   drawing.renderOrder = ORDER;
   drawing.raycast = () => {};
   return drawing;
-}
-
-function free({ body, lines }: Drawn): void {
-  body.dispose();
-  lines.dispose();
-}
-
-function liesAlike(a: SupportRequest, b: SupportRequest): boolean {
-  return placeOf(a) === placeOf(b);
-}
-
-function placeOf({ part, turn: { x, y, z, w }, lowest }: SupportRequest): string {
-  const turn = [x, y, z, w].map((number) => number.toFixed(6));
-  return [part.geometry.uuid, ...turn, lowest.toFixed(4)].join("|");
-}
-
-function keyOf(request: SupportRequest): string {
-  const { style, threshold, automatic, faces, below, added, removed } = request.want;
-  const wants = [style, threshold, automatic, faces, below, hash(added), hash(removed)];
-  return `${placeOf(request)}|${wants.join("|")}`;
-}
-
-/** A list's length and a hash of it, so that a long one needs no long key. */
-function hash(triangles: readonly number[]): string {
-  let hash = 2166136261;
-  for (const triangle of triangles) hash = Math.imul(hash ^ triangle, 16777619);
-  return `${triangles.length}:${hash >>> 0}`;
 }
