@@ -44,6 +44,8 @@ test("someone with a new printer gets from an empty computer to the first bed", 
   await press("Continue");
 
   await titled("Type Juniper’s access code");
+  // Only this test turns anything on at the printer's screen.
+  await app.simulation({ printer: JUNIPER, set: { lanOnly: false } });
   const code = app.window.getByRole("textbox", { name: "Access code" });
   await code.fill("00000000");
   await press("Add Juniper");

@@ -57,7 +57,8 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   const told = Object.entries(own).filter(([, value]) => value !== undefined);
   const next: Machine = { ...machine, ...Object.fromEntries(told) };
   // Nobody else is at its screen then.
-  if (lanOnly !== undefined || developerMode !== undefined) next.setUpAt = undefined;
+  if (lanOnly !== undefined || developerMode !== undefined)
+    Object.assign(next, { unpacked: false, setUpAt: undefined });
   quarn.machines.put(next);
   let printer = quarn.printers.get(id);
   if (!printer) return;
