@@ -1,4 +1,3 @@
-import { ConnectError } from "@connectrpc/connect";
 import { type BrowserWindow, ipcMain } from "electron";
 import type { Messages, Requests } from "../bridge/bridge";
 import { messages, requests } from "../bridge/channels";
@@ -42,5 +41,7 @@ export function serve(answers: Served<Requests>, actions: Served<Messages>) {
 
 /** The framework puts an error's kind before its message, and people read that. */
 function inPlainWords(error: unknown): never {
-  throw error instanceof ConnectError ? new Error(error.rawMessage) : error;
+  // Known by its field: at the start the protocol's code is not there yet.
+  const { rawMessage } = Object(error);
+  throw typeof rawMessage === "string" ? new Error(rawMessage) : error;
 }
