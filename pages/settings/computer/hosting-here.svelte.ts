@@ -16,7 +16,10 @@ export class HostingHere {
     try {
       await window.quarn.useThisComputer();
       this.#late = setTimeout(
-        () => this.#fail("It is tried again and again, and this page begins anew once it runs."),
+        () =>
+          this.#fail(
+            "It is tried again and again. Until it runs, another computer’s quarn can be used.",
+          ),
         PATIENCE,
       );
     } catch (failure) {
