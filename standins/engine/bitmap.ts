@@ -92,3 +92,29 @@ export class Bitmap {
     return count;
   }
 }
+
+/** A rectangle of cells. */
+export interface Slab {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** The largest square of cells that are set. */
+export function largestSquare(bitmap: Bitmap): Slab {
+  /** By column: how large a square ends there, in the row above and then in this one. */
+  const sides = new Uint16Array(bitmap.width + 1);
+  let [x0, y0, largest] = [0, 0, 0];
+  for (let y = 0; y < bitmap.height; y++) {
+    let before = 0;
+    for (let x = 0; x < bitmap.width; x++) {
+      const above = sides[x + 1] as number;
+      const side = bitmap.has(x, y) ? 1 + Math.min(before, above, sides[x] as number) : 0;
+      before = above;
+      sides[x + 1] = side;
+      if (side > largest) [x0, y0, largest] = [x - side + 1, y - side + 1, side];
+    }
+  }
+  return { x: x0, y: y0, width: largest, height: largest };
+}

@@ -1,16 +1,11 @@
-import { Bitmap } from "./bitmap";
+import { Bitmap, largestSquare, type Slab } from "./bitmap";
 
-/** A rectangle of cells. */
-export interface Slab {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-
-/** A shape's cells as rectangles: runs that are the same in row after row are one. */
+/**
+ * A shape's cells as rectangles: runs that are the same in row after row are one. The first is the
+ * largest square in it, as where that has no room the others need not be looked at.
+ */
 export function slabsOf(shape: Bitmap): Slab[] {
-  const slabs: Slab[] = [];
+  const slabs = [largestSquare(shape)];
   let open: Slab[] = [];
   for (let y = 0; y < shape.height; y++) {
     const row: Slab[] = [];
@@ -31,14 +26,12 @@ export function slabsOf(shape: Bitmap): Slab[] {
 /** What is taken of a plate while parts are laid on it. */
 export class Ground {
   readonly taken: Bitmap;
-  /** Reach k: the cells from which on 2^k cells to the right are not all free. */
-  #reaches: Bitmap[] = [];
-  #scratch: Bitmap;
+  /** By power: the cells from which so many to the right and up are not all free. */
+  #reaches: Bitmap[][] = [];
 
   constructor(width: number, height: number, like?: Ground) {
     this.taken = new Bitmap(width, height);
     if (like) this.taken.bits.set(like.taken.bits);
-    this.#scratch = new Bitmap(width, height);
   }
 
   copy(): Ground {
@@ -58,45 +51,53 @@ export class Ground {
   /**
    * Where a shape of these slabs cannot stand, for many places at once: a cell of row y is set when
    * the shape with its corner there, in row `from` + y, would meet something. The shape is to end
-   * within the ground; where it would stick out to the right is not told.
+   * within the ground; beyond the cell `last` of a row, where it would stick out, nothing is told.
    */
-  closed(slabs: readonly Slab[], from: number, rows: number): Bitmap {
+  closed(slabs: readonly Slab[], from: number, rows: number, last: number): Bitmap {
     const closed = new Bitmap(this.taken.width, rows);
-    for (const { x, y, width, height } of slabs) {
-      // Two stretches of a power of two cover any, as they may overlap.
-      const power = 31 - Math.clz32(width);
-      const reach = this.#reach(power);
-      const last = x + width - (1 << power);
-      if (height === 1) {
-        merge(closed, reach, from + y, rows, x, last);
-        continue;
-      }
-      const scratch = this.#scratch;
-      const all = rows + height - 1;
-      scratch.bits.fill(0, 0, all * scratch.across);
-      merge(scratch, reach, from + y, all, x, last);
-      let step = 1;
-      for (; 2 * step <= height; step *= 2) merge(scratch, scratch, step, all - step, 0, 0);
-      merge(closed, scratch, 0, rows, 0, 0);
-      merge(closed, scratch, height - step, rows, 0, 0);
+    for (const [i, { x, y, width, height }] of slabs.entries()) {
+      if (i > 0 && (i & (i - 1)) === 0 && isFull(closed, last)) return closed;
+      // Two stretches of a power of two cover any, as they may overlap; so do four squares.
+      const [across, up] = [31 - Math.clz32(width), 31 - Math.clz32(height)];
+      const reach = this.#reach(across, up);
+      const end = x + width - (1 << across);
+      const top = height - (1 << up);
+      merge(closed, reach, from + y, rows, x, end);
+      if (top > 0) merge(closed, reach, from + y + top, rows, x, end);
     }
     return closed;
   }
 
-  #reach(power: number): Bitmap {
-    const known = this.#reaches[power];
-    if (known) return known;
-    if (power === 0) {
-      this.#reaches[0] = this.taken;
-      return this.taken;
-    }
-    const half = this.#reach(power - 1);
-    const reach = new Bitmap(half.width, half.height);
-    reach.bits.set(half.bits);
-    merge(reach, half, 0, half.height, 0, 1 << (power - 1));
-    this.#reaches[power] = reach;
-    return reach;
+  #reach(across: number, up: number): Bitmap {
+    if (across === 0 && up === 0) return this.taken;
+    this.#reaches[across] ??= [];
+    const column = this.#reaches[across] as Bitmap[];
+    column[up] ??=
+      up > 0
+        ? doubled(this.#reach(across, up - 1), 0, 1 << (up - 1))
+        : doubled(this.#reach(across - 1, 0), 1 << (across - 1), 0);
+    return column[up] as Bitmap;
   }
+}
+
+/** With each cell, the one that lies so far to the right and up from it. */
+function doubled(half: Bitmap, across: number, up: number): Bitmap {
+  const all = new Bitmap(half.width, half.height);
+  all.bits.set(half.bits);
+  merge(all, half, up, half.height - up, across, across);
+  return all;
+}
+
+/** Whether the cells of every row up to `last` are set. */
+function isFull({ bits, across, height }: Bitmap, last: number): boolean {
+  const words = last >>> 5;
+  for (let row = 0; row < height; row++) {
+    for (let i = 0; i <= words; i++) {
+      const wanted = i < words ? -1 : -1 >>> (31 - (last & 31));
+      if (~(bits[row * across + i] as number) & wanted) return false;
+    }
+  }
+  return true;
 }
 
 /**

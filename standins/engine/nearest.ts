@@ -1,4 +1,5 @@
-import type { Ground, Slab } from "./ground";
+import type { Slab } from "./bitmap";
+import type { Ground } from "./ground";
 
 /** What looks for a place, in cells. */
 export interface Footing {
@@ -17,7 +18,7 @@ export function nearest(
   const across = ground.taken.width - width;
   const rows = ground.taken.height - height + 1;
   if (across < 0 || rows <= 0) return undefined;
-  const closed = ground.closed(slabs, 0, rows);
+  const closed = ground.closed(slabs, 0, rows, across);
   const free = (x: number, y: number) =>
     x >= 0 && y >= 0 && x <= across && y < closed.height && !closed.has(x, y);
   const round = [Math.floor, Math.ceil];

@@ -81,7 +81,7 @@ function best(
     for (let from = first; from < end; from += BAND) {
       // Further back it can only be worse.
       if (rule(width, from + height, reach) >= least) break;
-      const closed = ground.closed(stance.slabs, from, Math.min(BAND, end - from));
+      const closed = ground.closed(stance.slabs, from, Math.min(BAND, end - from), across);
       for (let row = 0; row < closed.height; row++) {
         const x = firstFree(closed, row, across);
         if (x < 0) continue;

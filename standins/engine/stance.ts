@@ -1,5 +1,5 @@
-import { Bitmap } from "./bitmap";
-import { type Slab, slabsOf } from "./ground";
+import { Bitmap, type Slab } from "./bitmap";
+import { slabsOf } from "./ground";
 import { cover, type Shadow, shadowOf } from "./shadow";
 import type { Matrix } from "./turn";
 
