@@ -45,6 +45,9 @@ function layers(): Layer[] {
   return open.filter((layer) => layer.panel.checkVisibility()).reverse();
 }
 
+/** A sheet lies over the page: what the person does now is for that. */
+export const underSheet = (): boolean => layers().some(({ kind }) => kind === "sheet");
+
 function consume(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
