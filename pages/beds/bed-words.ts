@@ -91,7 +91,10 @@ function colorWords(bed: Bed): string {
 }
 
 /** A line for each part that has a reason, which begins with the part's name. */
-export function problemsSaid(items: BedItem[], reasons: Map<string, string>): string[] {
+export function problemsSaid(
+  items: readonly BedItem[],
+  reasons: ReadonlyMap<string, string>,
+): string[] {
   return items.flatMap(({ id, name }) => {
     const reason = reasons.get(id);
     return reason ? `${shortName(name)} ${reason}` : [];
