@@ -36,61 +36,64 @@ export class Bitmap {
 
   /** Adds another's cells, its corner at x, y; what lies outside is left out. */
   add(other: Bitmap, x: number, y: number): void {
-    const shift = x & 31;
-    const start = x >> 5;
-    for (let row = Math.max(0, -y); row < other.height && row + y < this.height; row++) {
-      const to = (row + y) * this.across;
-      const from = row * other.across;
-      for (let i = 0; i < other.across; i++) {
-        const word = other.bits[from + i] as number;
-        if (word === 0) continue;
-        const at = start + i;
-        if (at >= 0 && at < this.across) {
-          this.bits[to + at] = (this.bits[to + at] as number) | (word << shift);
-        }
-        if (shift > 0 && at + 1 >= 0 && at + 1 < this.across) {
-          this.bits[to + at + 1] = (this.bits[to + at + 1] as number) | (word >>> (32 - shift));
-        }
-      }
-    }
+    const { bits } = this;
+    this.#under(other, x, y, (at, word) => {
+      bits[at] = (bits[at] as number) | word;
+      return true;
+    });
+  }
+
+  /** How many cells that would add. */
+  adding(other: Bitmap, x: number, y: number): number {
+    const { bits } = this;
+    let count = 0;
+    this.#under(other, x, y, (at, word) => {
+      count += bitsIn(word & ~(bits[at] as number));
+      return true;
+    });
+    return count;
   }
 
   /** Whether any cell of another, its corner at x, y, is a cell of this one. */
   meets(other: Bitmap, x: number, y: number): boolean {
+    const { bits } = this;
+    return !this.#under(other, x, y, (at, word) => ((bits[at] as number) & word) === 0);
+  }
+
+  /** Goes through another's words as they lie on this one's, for as long as it is told to. */
+  #under(
+    other: Bitmap,
+    x: number,
+    y: number,
+    visit: (at: number, word: number) => boolean,
+  ): boolean {
     const shift = x & 31;
     const start = x >> 5;
     for (let row = Math.max(0, -y); row < other.height && row + y < this.height; row++) {
       const to = (row + y) * this.across;
-      const from = row * other.across;
-      for (let i = 0; i < other.across; i++) {
-        const word = other.bits[from + i] as number;
-        if (word === 0) continue;
-        const at = start + i;
-        if (at >= 0 && at < this.across && (this.bits[to + at] as number) & (word << shift)) {
-          return true;
-        }
-        if (
-          shift > 0 &&
-          at + 1 >= 0 &&
-          at + 1 < this.across &&
-          (this.bits[to + at + 1] as number) & (word >>> (32 - shift))
-        ) {
-          return true;
-        }
+      let before = 0;
+      for (let i = 0; i <= other.across; i++) {
+        const word = i < other.across ? (other.bits[row * other.across + i] as number) : 0;
+        // A word moved by 32 stays as it is, hence the two steps.
+        const moved = (word << shift) | ((before >>> 1) >>> (31 - shift));
+        before = word;
+        const column = start + i;
+        if (moved === 0 || column < 0 || column >= this.across) continue;
+        if (!visit(to + column, moved)) return false;
       }
     }
-    return false;
+    return true;
   }
 
   count(): number {
-    let count = 0;
-    for (let word of this.bits) {
-      word -= (word >>> 1) & 0x55555555;
-      word = (word & 0x33333333) + ((word >>> 2) & 0x33333333);
-      count += (((word + (word >>> 4)) & 0x0f0f0f0f) * 0x01010101) >>> 24;
-    }
-    return count;
+    return this.bits.reduce((sum, word) => sum + bitsIn(word), 0);
   }
+}
+
+function bitsIn(word: number): number {
+  const pairs = word - ((word >>> 1) & 0x55555555);
+  const fours = (pairs & 0x33333333) + ((pairs >>> 2) & 0x33333333);
+  return Math.imul((fours + (fours >>> 4)) & 0x0f0f0f0f, 0x01010101) >>> 24;
 }
 
 /** A rectangle of cells. */

@@ -1,9 +1,10 @@
 import { Bitmap } from "./bitmap";
 import { Ground, slabsOf } from "./ground";
 import { nearest } from "./nearest";
-import { type Piece, pack, RULES, type Spot } from "./pack";
+import { type Piece, pack, type Spot } from "./pack";
 import type { Plate } from "./plate";
 import { CELL, type Stance } from "./stance";
+import { inGroup, inRows, snugly } from "./ways";
 
 /** A piece where it is to stand, in mm from the plate's corner. */
 export interface Laid {
@@ -20,8 +21,11 @@ const WIDER = 1.07;
 /** Pieces that all stand the same way look tidier, and may take a square so much wider. */
 const TIDY = 1.15;
 
+const WAYS = [inRows, inGroup, snugly];
+/** With more pieces than this the quickest way will do, as there are small ones for every gap. */
+const MANY = 150;
 /** In how many orders pieces are tried that nearly fit; and how much of the free ground they cover then. */
-const TRIES = 12;
+const TRIES = 8;
 const NEARLY = 0.75;
 
 /** Lays as many pieces on a plate as it has room for. */
@@ -46,8 +50,8 @@ function block(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] | 
   const within = (pieces: readonly Piece[], side: number) => {
     const across = Math.min(width, Math.ceil(side));
     const back = Math.min(height, Math.ceil((side * side) / across));
-    for (const rule of RULES) {
-      const spots = pack(pieces, new Ground(across, back), apart, rule, true);
+    for (const way of [inRows, inGroup]) {
+      const spots = pack(pieces, new Ground(across, back), apart, way, true);
       if (spots.length === pieces.length) return spots;
     }
     return undefined;
@@ -87,17 +91,16 @@ function packed(pieces: readonly Piece[], ground: Ground, apart: number): Spot[]
   const covered = (spots: readonly { piece: Piece }[]) =>
     spots.reduce((sum, { piece }) => sum + piece.area, 0);
   let best: Spot[] = [];
-  for (const rule of RULES) {
-    const spots = pack(pieces, ground.copy(), apart, rule);
+  for (const way of pieces.length > MANY ? [inRows] : WAYS) {
+    const spots = pack(pieces, ground.copy(), apart, way);
     if (covered(spots) > covered(best)) best = spots;
     if (best.length === pieces.length) return best;
   }
   const { width, height } = ground.taken;
   const free = width * height - ground.taken.count();
   if (covered(pieces.map((piece) => ({ piece }))) > NEARLY * free) return best;
-  for (let i = RULES.length; i < TRIES; i++) {
-    const rule = RULES[i % RULES.length] as (typeof RULES)[0];
-    const spots = pack(reordered(pieces, i), ground.copy(), apart, rule, true);
+  for (let i = 1; i < TRIES; i++) {
+    const spots = pack(reordered(pieces, i), ground.copy(), apart, snugly, true);
     if (spots.length === pieces.length) return spots;
   }
   return best;
