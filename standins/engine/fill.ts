@@ -33,11 +33,20 @@ export function fill(pieces: readonly Piece[], plate: Plate, apart: number): Lai
   return centred(packed(largestFirst(pieces), plate.ground, apart), plate) ?? [];
 }
 
-/** Lays pieces that a plate has room for as one would by hand: together near its middle, if they fit so. */
-export function neatly(laid: Laid[], plate: Plate, apart: number): Laid[] {
+/**
+ * Lays pieces that a plate has room for as one would by hand: together near its middle, if they fit
+ * so. With `steady` they keep the way they stand, unless only a turn gives them room.
+ */
+export function neatly(laid: Laid[], plate: Plate, apart: number, steady: boolean): Laid[] {
   const pieces = largestFirst(laid.map(({ piece }) => piece));
-  return block(pieces, plate, apart) ?? around(pieces, plate, apart) ?? laid;
+  const near = (pieces: readonly Piece[]) =>
+    block(pieces, plate, apart) ?? around(pieces, plate, apart);
+  return (steady && near(alike(pieces))) || (near(pieces) ?? laid);
 }
+
+/** Pieces that only stand as they do best. */
+const alike = (pieces: readonly Piece[]): Piece[] =>
+  pieces.map((piece) => ({ ...piece, stances: piece.stances.slice(0, 1) }));
 
 const largestFirst = (pieces: readonly Piece[]) => [...pieces].sort((a, b) => b.area - a.area);
 
@@ -56,12 +65,12 @@ function block(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] | 
     }
     return undefined;
   };
-  const alike = pieces.map((piece) => ({ ...piece, stances: piece.stances.slice(0, 1) }));
+  const steady = alike(pieces);
   const most = Math.max(width, height);
   for (let side = Math.sqrt(area / DENSEST); side < most; side *= WIDER) {
     const spots = within(pieces, side);
     if (!spots) continue;
-    const tidy = within(alike, side) ?? within(alike, Math.min(most, side * TIDY));
+    const tidy = within(steady, side) ?? within(steady, Math.min(most, side * TIDY));
     const laid = (tidy && centred(tidy, plate)) ?? centred(spots, plate);
     if (laid) return laid;
   }

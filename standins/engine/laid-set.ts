@@ -7,7 +7,7 @@ import { CELL } from "./stance";
 import { STRAIGHT } from "./turn";
 
 /** How much of a plate parts cover at best. */
-const FULLEST = 0.85;
+const FULLEST = 0.96;
 
 interface Lying {
   item: EngineItem;
@@ -25,11 +25,14 @@ interface LaidPlate {
 export class LaidSet {
   #plates: LaidPlate[];
   readonly #meshes: Meshes;
+  /** The parts in the order in which they were given, which a plate's keep. */
+  readonly #order: string[];
   /** New plates thought of, also those that came to nothing: each has a name of its own. */
   #made = 0;
 
-  constructor(beds: EngineBed[], meshes: Meshes) {
+  constructor(beds: EngineBed[], meshes: Meshes, adding: EngineItem[] = []) {
     this.#meshes = meshes;
+    this.#order = [...beds.flatMap(({ items }) => items), ...adding].map(({ id }) => id);
     this.#plates = beds.map((bed) => ({
       bed,
       lying: bed.items.map((item) => ({ item, place: item.place })),
@@ -77,9 +80,10 @@ export class LaidSet {
 
   #keep(shares: Share[], items: EngineItem[]): void {
     const known = new Map(items.map((item) => [item.id, item]));
+    const isNew = items.every(({ place }) => !place);
     for (const share of shares) {
       const { lying } = this.#plateOf(share.site);
-      for (const { piece, stance, x, y } of neatened(share)) {
+      for (const { piece, stance, x, y } of neatened(share, isNew)) {
         const item = known.get(piece.id) as EngineItem;
         lying.push({ item, place: { x: round(x), y: round(y), yaw: stance.yaw } });
       }
@@ -152,17 +156,15 @@ export class LaidSet {
       this.take(loose);
       this.lay(loose, [bed]);
     }
-    return this.#plates.map(({ bed, like, lying }) => {
-      const order = new Map(bed.items.map(({ id }, i) => [id, i]));
-      const at = ({ item }: Lying) => order.get(item.id) ?? bed.items.length;
-      return {
-        id: bed.id,
-        ...(like && { like }),
-        items: [...lying]
-          .sort((a, b) => at(a) - at(b))
-          .map(({ item: { id, rotation }, place }) => ({ id, place, rotation })),
-      };
-    });
+    const order = new Map(this.#order.map((id, i) => [id, i]));
+    const at = ({ item }: Lying) => order.get(item.id) ?? 0;
+    return this.#plates.map(({ bed, like, lying }) => ({
+      id: bed.id,
+      ...(like && { like }),
+      items: lying
+        .toSorted((a, b) => at(a) - at(b))
+        .map(({ item: { id, rotation }, place }) => ({ id, place, rotation })),
+    }));
   }
 }
 

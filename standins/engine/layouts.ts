@@ -51,7 +51,7 @@ export function orient(asks: Operations["orient"]["asks"], meshes: Meshes): Laid
 
 /** Puts new parts on a plate, around what is there. */
 export function put(asks: Operations["put"]["asks"], meshes: Meshes): Laid {
-  const set = new LaidSet(asks.set.beds, meshes);
+  const set = new LaidSet(asks.set.beds, meshes, asks.items);
   if (asks.items.length > 0) set.lay(asks.items, [bedIn(asks.set.beds, asks.bed)]);
   return { set: { beds: set.finish() } };
 }

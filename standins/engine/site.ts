@@ -72,9 +72,9 @@ function layAround(site: Site, pieces: readonly Piece[], tower?: Rectangle): Sha
   return { site, tower, laid: fill(pieces, plateOf(site, tower), apartOn(site.bed)) };
 }
 
-/** The same pieces laid as one would by hand. */
-export function neatened({ site, laid, tower }: Share): Laid[] {
-  return neatly(laid, plateOf(site, tower), apartOn(site.bed));
+/** The same pieces laid as one would by hand; `steady` ones rather keep the way they stand. */
+export function neatened({ site, laid, tower }: Share, steady: boolean): Laid[] {
+  return neatly(laid, plateOf(site, tower), apartOn(site.bed), steady);
 }
 
 function plateOf({ bed, standing }: Site, tower?: Rectangle): Plate {
