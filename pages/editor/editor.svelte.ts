@@ -113,9 +113,9 @@ export class Editor extends FilledPlates {
 
   /**
    * Puts plates in the queue once they are saved: all that hold parts, those chosen together, or the
-   * one open. Those ready start by themselves, the others wait.
+   * one open. Those ready start by themselves, the others wait. Gives the plates that are queued.
    */
-  async queue(all: boolean, ready: boolean): Promise<void> {
+  async queue(all: boolean, ready: boolean): Promise<Bed[]> {
     await this.allSaved();
     const { picked } = this;
     const filled = this.plates.filter(({ items }) => items.length > 0);
@@ -123,6 +123,7 @@ export class Editor extends FilledPlates {
     const plates = all ? filled : (chosen ?? this.plates.filter(({ id }) => id === this.id));
     await queue.enqueue({ bedIds: plates.map(({ id }) => id), count: 1, later: !ready });
     await live.refreshQueue();
+    return plates;
   }
 
   /** A plate's place in the queue, counted from 1; 0 when it is not there. */

@@ -28,7 +28,7 @@ const Settings = later(() => import("../settings/Settings.svelte"));
 const Library = later(() => import("../library/Library.svelte"));
 const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
-export const BedPage = later(() => import("./LaterBed.svelte"));
+export const BedPage = later(() => import("../bed/Bed.svelte"));
 
 // Nobody's daily work, so it is never loaded ahead.
 const Gallery = new OnDemand(() => import("../kit/gallery/Gallery.svelte"));

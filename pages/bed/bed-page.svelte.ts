@@ -1,0 +1,134 @@
+import { untrack } from "svelte";
+import { type Bed, BedState } from "../../protocol";
+import { isEmpty } from "../beds/bed-words";
+import { track } from "../data/analytics.svelte";
+import { watchClock } from "../data/clock.svelte";
+import { plural } from "../data/formats";
+import { router } from "../data/router.svelte";
+import { undoable } from "../data/undo";
+import type { Editor } from "../editor/editor.svelte";
+import { editorFor } from "../editor/editors";
+import { underSheet } from "../kit/floating/layers";
+import { refusedHere } from "../kit/floating/refused-here";
+import { toast } from "../kit/floating/toasts.svelte";
+import type { KeptBed } from "../window/kept-bed";
+import { NewBed } from "./new-bed.svelte";
+import type { Problems } from "./queueing/doubts";
+import { readAgain } from "./read-again.svelte";
+
+/** What a press or a drag on the plates does. */
+export type ToolMode = "move" | "lay" | "add" | "remove" | "erase" | "mark";
+
+/** What the window tells the page. */
+export interface AskedBed extends KeptBed {
+  /** A route that leads to a bed is shown, with nothing in front of it. */
+  active: boolean;
+}
+
+/** What the bed page shows of the document it has open. */
+export class BedPage {
+  mode = $state<ToolMode>("move");
+  overhangs = $state(false);
+  supports = $state(false);
+  /** The plate open is shown sliced. */
+  sliced = $state(false);
+  /** Of the parts on the plates that are drawn. */
+  problems = $state.raw<Problems>(new Map());
+  /** Beds to add as plates are being chosen. */
+  adding = $state(false);
+  /** The person is asked whether to delete it. */
+  deleting = $state.raw<Bed>();
+  history = $state(false);
+  /** What the options are of while parts are chosen. */
+  speaksFor = $state<"parts" | "plates">("parts");
+
+  readonly asked: AskedBed;
+  readonly newBed = new NewBed();
+
+  /** None while a bed is being made. */
+  readonly editor = $derived.by(() => {
+    const { id, view } = this.asked;
+    return id === "new" ? undefined : editorFor(id, view);
+  });
+  readonly bed = $derived(this.editor?.bed);
+  /** The chosen parts, as they follow each other on the plates. */
+  readonly chosen = $derived.by(() => {
+    const ids = new Set(this.editor?.chosen);
+    const items = this.editor?.plates.flatMap((plate) => plate.items) ?? [];
+    return ids.size > 0 ? items.filter(({ id }) => ids.has(id)) : [];
+  });
+  /** The plates that something done to plates is for. */
+  readonly acting = $derived(
+    this.editor?.plates.filter(({ id }) => this.editor?.acting.includes(id)) ?? [],
+  );
+
+  /** To be made by a component, whose props it follows. */
+  constructor(asked: AskedBed) {
+    this.asked = asked;
+    $effect.pre(() => {
+      if (this.editor) this.editor.arranging = asked.arranging;
+    });
+    $effect(() => {
+      // Made ahead of any visit, the page opens nothing and makes nothing.
+      if (asked.opening === 0) return;
+      const { editor } = this;
+      const { id, arranging } = asked;
+      untrack(() => (editor ? this.#open(editor, id, arranging) : this.newBed.make()));
+    });
+    $effect(() => {
+      const { editor } = this;
+      if (!asked.active || !editor) return;
+      return undoable(
+        () => underSheet() || editor.undo().catch(refusedHere),
+        () => underSheet() || editor.redo().catch(refusedHere),
+      );
+    });
+    $effect(() => {
+      if (this.mode === "lay" && this.chosen.length > 1) this.mode = "move";
+    });
+    $effect(() => {
+      void this.editor?.chosen;
+      this.speaksFor = "parts";
+    });
+    $effect(() => (asked.active ? watchClock() : undefined));
+    readAgain(() => this.editor);
+  }
+
+  #open(editor: Editor, id: string, arranging: boolean): void {
+    editor.open(id, router.asked);
+    if (arranging) editor.arrangeQueue(router.asked);
+    this.mode = "move";
+    this.sliced = false;
+    this.history = false;
+    this.adding = false;
+    this.deleting = undefined;
+  }
+
+  openPlate(id: string, add: boolean): void {
+    if (add) this.editor?.openPlate(id, true);
+    else this.editor?.open(id);
+  }
+
+  /** Deletes a plate, at once only where nothing is lost with it. */
+  deletePlate(plate: Bed): Promise<void> | undefined {
+    if (isEmpty(plate) && plate.state !== BedState.QUEUED)
+      return this.editor?.deletePlate(plate.id);
+    this.deleting = plate;
+    return undefined;
+  }
+
+  queue = async (all: boolean, ready: boolean): Promise<void> => {
+    const queued = (await this.editor?.queue(all, ready)) ?? [];
+    track("bed_queued", { beds: queued.length, from: "bed" });
+    const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
+    toast({
+      text: `Queued ${ready ? "ready" : "for later"}: ${what || "the bed"}`,
+      onclick: () => router.go("/queue"),
+    });
+  };
+
+  async copyBed(): Promise<void> {
+    const copy = await this.editor?.copy();
+    if (copy) router.go(`/bed/${copy.id}`);
+  }
+}

@@ -1,0 +1,42 @@
+import { refusedHere } from "../kit/floating/refused-here";
+import type { BedPage, ToolMode } from "./bed-page.svelte";
+
+/** What a key does; `false` where it means nothing now and goes on. */
+type Rule = (page: BedPage) => unknown;
+
+const tool =
+  (mode: ToolMode, forOne = false): Rule =>
+  (page) => {
+    if (forOne && page.chosen.length > 1) return false;
+    page.mode = page.mode === mode ? "move" : mode;
+    return true;
+  };
+
+const RULES: Record<string, Rule> = {
+  l: (page) => {
+    page.sliced = !page.sliced;
+  },
+  v: tool("move"),
+  f: tool("lay", true),
+  p: tool("add"),
+  x: tool("remove"),
+  e: tool("erase"),
+  i: tool("mark", true),
+  h: (page) => {
+    page.overhangs = !page.overhangs;
+  },
+  s: (page) => {
+    page.supports = !page.supports;
+  },
+  a: (page) => void page.editor?.arrange().catch(refusedHere),
+  o: (page) => void page.editor?.orient(page.editor.chosen).catch(refusedHere),
+};
+
+/** Gives a key to what it does on the page; says whether it was taken. */
+export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" | "repeat">) {
+  const pressed = key.toLowerCase();
+  const rule = Object.hasOwn(RULES, pressed) ? RULES[pressed] : undefined;
+  if (!rule || !page.editor || (page.sliced && pressed !== "l")) return false;
+  // Held down, it does it once.
+  return repeat || rule(page) !== false;
+}

@@ -1,0 +1,50 @@
+import { track } from "../data/analytics.svelte";
+import { message } from "../data/formats";
+import { router } from "../data/router.svelte";
+import { editorFor } from "../editor/editors";
+import { refusedHere } from "../kit/floating/refused-here";
+import { showOnshape } from "../library/onshape-links";
+import { beds } from "../server/transport";
+
+const isNewBed = () => router.parts.join("/") === "bed/new";
+
+/** Makes the bed that /bed/new asks for, and leads on to it. */
+export class NewBed {
+  /** Why the last one could not be made. */
+  problem = $state("");
+  #making = false;
+
+  /** Called at every arrival; one that comes while a bed is being made gets that one. */
+  async make(): Promise<void> {
+    if (this.#making) return;
+    this.#making = true;
+    this.problem = "";
+    try {
+      // Another link may have asked for another bed meanwhile.
+      for (let path = ""; isNewBed() && path !== router.path; ) {
+        path = router.path;
+        const id = await madeFor(router.query);
+        if (router.path === path) router.replace(`/bed/${id}`);
+      }
+    } catch (failure) {
+      this.problem = message(failure);
+    } finally {
+      this.#making = false;
+    }
+  }
+}
+
+/** Makes a bed in the folder, and with the part, that a route names. */
+async function madeFor(query: URLSearchParams): Promise<string> {
+  const link = query.get("onshape");
+  if (link !== null) showOnshape(link);
+  const entry = query.get("entry");
+  const { bed } = await beds.createBed({ folderId: query.get("folder") ?? "" });
+  const id = bed?.id ?? "";
+  track("bed_made");
+  if (entry)
+    editorFor(id)
+      .addEntries([{ id: entry, name: "the part" }])
+      .catch(refusedHere);
+  return id;
+}
