@@ -48,6 +48,13 @@ export const sameQuarn = (a: Config, b: Config) =>
   a.server === b.server &&
   a.token === b.token;
 
+/** Whether the file makes this computer a quarn: all that can be read before the framework is ready. */
+export async function willHost(): Promise<boolean> {
+  const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
+  const found = readConfig(text, "");
+  return found !== undefined && isHost(found);
+}
+
 export async function loadConfig(): Promise<Config> {
   const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
   const found = readConfig(text, current.device);

@@ -9,7 +9,7 @@ import { APP_ID } from "./installation";
 import { filesIn, linkIn } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
-import { followed, startServices } from "./mode";
+import { followed, startHostAhead, startServices } from "./mode";
 import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
@@ -17,7 +17,7 @@ import { serveOperations } from "./operations";
 import { broadcast, isLeaving, leave } from "./pages";
 import { loadPanel, makePanel } from "./panel";
 import { register } from "./registration";
-import { stopAgent } from "./server/agent";
+import { allowAgent, stopAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
 import { stopHost } from "./server/host";
 import { clock, surroundings } from "./surroundings";
@@ -49,6 +49,7 @@ app.commandLine.appendSwitch("disable-background-timer-throttling");
 
 if (app.requestSingleInstanceLock(launch)) {
   listen();
+  void startHostAhead();
   app.whenReady().then(start);
 } else {
   app.quit();
@@ -85,29 +86,30 @@ function listen() {
   app.on("will-quit", stopClientApi);
 }
 
-/** Everything starts here, in this order: what comes later relies on what came before. */
+/** Everything starts here: first what people wait for, the window, and what its page asks at once. */
 async function start() {
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
-  await attempt("registration", register);
   handleScheme();
   serveOperations();
   await loadConfig();
-  const afterUpdate = await restarted();
-  await loadOnboarding();
-  followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
-  await attempt("analytics", () =>
-    startAnalytics((choice) => broadcast("analyticsChanged", choice)),
-  );
+  const [afterUpdate] = await Promise.all([
+    restarted(),
+    loadOnboarding(),
+    attempt("analytics", () => startAnalytics((choice) => broadcast("analyticsChanged", choice))),
+  ]);
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
+  void attempt("services", startServices);
+  showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
+
+  followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
   await attempt("tray", makeTray);
+  await attempt("registration", register);
+  await attempt("onshape", startOnshape);
+  allowAgent();
   void linkCommand();
   startExtension();
   startUpdates(updateMoment, (state) => broadcast("updatesChanged", state));
-  // The agent learns at its start how to reach Onshape.
-  await attempt("onshape", startOnshape);
-  await attempt("services", startServices);
-  showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
   // After the window that people wait for, since windows are made one after another.
   makePanel();
   await windowLoaded();

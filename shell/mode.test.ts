@@ -5,7 +5,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Config } from "./config";
 import type { Announcement } from "./server/host";
 
-const desk = vi.hoisted(() => ({ folder: "", hosts: false, done: [] as string[] }));
+const desk = vi.hoisted(() => ({
+  folder: "",
+  hosts: false,
+  done: [] as string[],
+  /** What the host's program is started with: it takes what that announces. */
+  take: async (_announcement: unknown) => {},
+}));
 const note = vi.hoisted(
   () =>
     (what: string) =>
@@ -40,7 +46,8 @@ vi.mock("./account", () => ({
 }));
 vi.mock("./server/host", () => ({
   hostRuns: () => desk.hosts,
-  startHost() {
+  startHost(take: typeof desk.take) {
+    desk.take = take;
     if (!desk.hosts) desk.done.push("start host");
     desk.hosts = true;
   },
@@ -100,6 +107,25 @@ test("the host's first word leaves the pages alone, later ones reload them", asy
   expect(config()).toBe(record);
   await hosted(announced);
   expect(happened()).toEqual(["restart agent", RELOAD]);
+});
+
+test("what a host announces before the settings are in use waits for them", async () => {
+  writeFileSync(join(desk.folder, "config.json"), JSON.stringify(hosting));
+  vi.resetModules();
+  const { config, loadConfig } = await import("./config");
+  const { startHostAhead, startServices } = await import("./mode");
+  await startHostAhead();
+  const taken = desk.take({ server: "http://here:2", token: "ours" });
+  await loadConfig();
+  expect([happened(), config()]).toEqual([["start host"], hosting]);
+  await startServices();
+  await taken;
+  expect(config().server).toBe("http://here:2");
+  expect(happened()).toEqual([
+    "restart agent",
+    "tell panel navigate :reload",
+    "reload with what was given",
+  ]);
 });
 
 test("pages loaded under another address start anew with what they were given", async () => {

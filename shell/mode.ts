@@ -1,6 +1,14 @@
 import { track } from "./analytics";
 import { startClientApi } from "./client-api";
-import { type Config, config, isHost, restoreLocalProfile, sameQuarn, saveConfig } from "./config";
+import {
+  type Config,
+  config,
+  isHost,
+  restoreLocalProfile,
+  sameQuarn,
+  saveConfig,
+  willHost,
+} from "./config";
 import { forgetCopies, ownerOf } from "./copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./pages";
@@ -17,9 +25,20 @@ import { accountServer } from "./services";
 /** What the pages were loaded with, while the host they count on has yet to announce itself. */
 let expected: Config | undefined;
 
+let settingsRead = () => {};
+const afterSettings = new Promise<void>((done) => {
+  settingsRead = done;
+});
+
+/** The server program takes longest to start and needs nothing of the framework, so it goes ahead. */
+export async function startHostAhead() {
+  if (await willHost()) startHost((word) => afterSettings.then(() => hosted(word)));
+}
+
 /** At start: the pages load with the record as it is now. */
 export async function startServices() {
   if (isHost(config())) expected = config();
+  settingsRead();
   await fitServices();
 }
 

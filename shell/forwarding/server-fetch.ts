@@ -1,5 +1,6 @@
 import { config } from "../config";
 import { discard } from "../discard";
+import { hostStarted } from "../server/host";
 import { inWords } from "./network-errors";
 
 interface ServerRequest {
@@ -26,6 +27,7 @@ const CLIENTS_OWN = [
 
 /** One request to the server of the settings, with their token. `path` includes the query. */
 export async function serverFetch(path: string, request: ServerRequest = {}): Promise<Response> {
+  await hostStarted();
   const { account, server, token } = config();
   if (!server || !token) throw new Error("quarn is not connected to a server");
 

@@ -8,6 +8,7 @@ import { QueueService } from "../../protocol";
 import { transport } from "./transport";
 
 const shell = vi.hoisted(() => ({ settings: { server: "", token: "secret" } }));
+vi.mock("electron", () => ({}));
 vi.mock("../config", () => ({ config: () => shell.settings }));
 
 let asked = 0;

@@ -14,12 +14,26 @@ const agent = new KeptProgram(launch, (error) => {
   log().write(`the agent could not be started: ${error}\n`);
 });
 
-export const stopAgent = () => agent.stop();
+let wanted = false;
+/** The agent learns at its start how to reach Onshape, so none starts before that is known. */
+let allowed = false;
+
+export function stopAgent() {
+  wanted = false;
+  agent.stop();
+}
 
 /** Ends the agent, and starts one for the quarn that the settings then name. */
 export function restartAgent() {
+  wanted = true;
   agent.stop();
-  agent.start(RESTART_MS);
+  if (allowed) agent.start(RESTART_MS);
+}
+
+/** From now on agents start, and one that was asked for already does. */
+export function allowAgent() {
+  allowed = true;
+  if (wanted) restartAgent();
 }
 
 function launch(): ChildProcess | undefined {

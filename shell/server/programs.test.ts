@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { surroundings } from "../surroundings";
 import { linkCommand } from "./binary";
 import { findQuarns, parseFound } from "./find";
-import { announcedIn, startHost, stopHost } from "./host";
+import { announcedIn, hostStarted, startHost, stopHost } from "./host";
 
 const desk = vi.hoisted(() => ({ folder: "" }));
 
@@ -45,10 +45,16 @@ test("the host announces itself with its token, and ends when its input does", a
     echo '{"server":"http://127.0.0.1:7850","arguments":"'"$1 $2 $4"'"}'
     cat
     touch "$3/ended"`);
-  const announced = vi.fn();
+  let taken = () => {};
+  const announced = vi.fn(() => new Promise<void>((done) => (taken = done)));
   startHost(announced);
+  const callable = vi.fn();
+  hostStarted().then(callable);
   await vi.waitFor(() => expect(announced).toHaveBeenCalled());
   expect(announced.mock.calls).toEqual([[{ server: "http://127.0.0.1:7850", token: "secret" }]]);
+  expect(callable).not.toHaveBeenCalled();
+  taken();
+  await vi.waitFor(() => expect(callable).toHaveBeenCalled());
   stopHost();
   await vi.waitFor(() => {
     expect(existsSync(file("host", "ended"))).toBe(true);
