@@ -25,41 +25,17 @@ async function open(section: string) {
   await page().getByRole("option", { name: section, exact: true }).press("Enter");
 }
 
-const asked = async (method: string) => {
-  const { calls } = await app.simulation<{ calls: { request: unknown }[] }>({
-    calls: `SettingsService.${method}`,
-  });
-  return calls.map(({ request }) => request);
-};
-
-test("an answer that was on its way when a setting was taken does not bring the old one back", async () => {
-  await open("3D controls");
-  const controls = control("combobox", "3D controls");
-  // From now on the settings arrive 3 seconds after the server has answered.
-  await app.window.evaluate(() => {
-    const { fetch } = window;
-    window.fetch = async (...asking) => {
-      const answer = await fetch(...asking);
-      if (!String(asking[0]).endsWith("/GetSettings")) return answer;
-      const body = await answer.arrayBuffer();
-      await new Promise((done) => setTimeout(done, 3000));
-      return new Response(body, answer);
-    };
-  });
-  await app.go("/queue");
-  await app.go("/settings");
-  await controls.selectOption("Blender");
-  const seen = await controls.evaluate(async (menu: HTMLSelectElement) => {
-    const names = new Set<string>();
-    for (const end = Date.now() + 7000; Date.now() < end; ) {
-      names.add(menu.selectedOptions[0]?.text ?? "");
-      await new Promise(requestAnimationFrame);
-    }
-    return [...names];
-  });
-  expect(seen).toEqual(["Blender"]);
-  await app.window.reload();
-});
+/** Gathers what the server was asked to set; each call is told once. */
+function follow(method: string) {
+  const asked: unknown[] = [];
+  return async () => {
+    const { calls } = await app.simulation<{ calls: { request: unknown }[] }>({
+      calls: `SettingsService.${method}`,
+    });
+    asked.push(...calls.map(({ request }) => request));
+    return asked;
+  };
+}
 
 test("a refused setting turns back and says why there, and what was typed stays", async () => {
   await open("Watching prints");
@@ -88,12 +64,13 @@ test("a refused setting turns back and says why there, and what was typed stays"
 test("every setting is there again after a restart", async () => {
   await open("Watching prints");
   const watching = control("switch", "Watch prints");
-  await asked("SetVision");
+  await follow("SetVision")();
+  const asked = follow("SetVision");
   await watching.press("Space");
   await expect.poll(() => watching.getAttribute("aria-checked")).toBe("false");
   await watching.press("Space");
   // Left out, "off" would change nothing.
-  await expect.poll(() => asked("SetVision")).toEqual([{ off: true }, { off: false }]);
+  await expect.poll(asked).toEqual([{ off: true }, { off: false }]);
   await watching.press("Space");
   await control("slider", "How often a print is looked at").press("End");
   await control("textbox", "A new OpenRouter key").fill("sk-or-v1-mine-0042");
@@ -113,7 +90,9 @@ test("every setting is there again after a restart", async () => {
   await control("switch", "Bring changes to parts in by themselves").press("Enter");
   await control("textbox", "The part registry's address").fill("https://versions.example");
   await app.window.keyboard.press("Enter");
-  await expect.poll(() => asked("SetRegistry")).toEqual([{ url: "https://versions.example" }]);
+  await expect.poll(follow("SetRegistry")).toEqual([{ url: "https://versions.example" }]);
+  await open("3D controls");
+  await control("combobox", "3D controls").selectOption("Blender");
   await open("Plate changers");
   await page().getByRole("option", { name: "Plate clearer" }).press("Enter");
   await app.window.getByRole("textbox", { name: "Name" }).fill("Sweeper");
@@ -165,4 +144,32 @@ test("quarn's files move to a folder, and a refused move keeps its question", as
   await page().getByText(join(depot, "quarn files")).waitFor();
   await page().getByText("Connected", { exact: true }).waitFor();
   await page().getByRole("button", { name: "Keep them on this computer" }).waitFor();
+});
+
+test("an answer that was on its way when a setting was taken does not bring the old one back", async () => {
+  await open("3D controls");
+  const controls = control("combobox", "3D controls");
+  // From now on the settings arrive 3 seconds after the server has answered.
+  await app.window.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = async (...asking) => {
+      const answer = await fetch(...asking);
+      if (!String(asking[0]).endsWith("/GetSettings")) return answer;
+      const body = await answer.arrayBuffer();
+      await new Promise((done) => setTimeout(done, 3000));
+      return new Response(body, answer);
+    };
+  });
+  await app.go("/queue");
+  await app.go("/settings");
+  await controls.selectOption("Rhino");
+  const seen = await controls.evaluate(async (menu: HTMLSelectElement) => {
+    const names = new Set<string>();
+    for (const end = Date.now() + 7000; Date.now() < end; ) {
+      names.add(menu.selectedOptions[0]?.text ?? "");
+      await new Promise(requestAnimationFrame);
+    }
+    return [...names];
+  });
+  expect(seen).toEqual(["Rhino"]);
 });

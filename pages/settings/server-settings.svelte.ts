@@ -2,6 +2,7 @@ import type { GetSettingsResponse, MaterialDefault } from "../../protocol";
 import { computer } from "../data/computer.svelte";
 import { type Reader, read } from "../server/read.svelte";
 import { settings } from "../server/transport";
+import { turns } from "../server/turns";
 
 const EVERY_MS = 15_000;
 
@@ -27,21 +28,34 @@ export function readSettings(every = EVERY_MS): Reader<GetSettingsResponse> {
   );
 }
 
+const inTurn = {
+  vision: turns(),
+  onshape: turns(),
+  registry: turns(),
+  materialDefaults: turns(),
+};
+
 /** How a block changes the part of the settings that it shows. */
 export function changing<Name extends Optional>(
   shown: Pick<Reader<GetSettingsResponse>, "change">,
   name: Name,
 ): Change<PartOf<Name>> {
   return (to, send) =>
-    shown.change((all) => {
-      const part = all[name] as PartOf<Name> | undefined;
-      return part ? { ...all, [name]: to(part) } : all;
-    }, send);
+    shown.change(
+      (all) => {
+        const part = all[name] as PartOf<Name> | undefined;
+        return part ? { ...all, [name]: to(part) } : all;
+      },
+      () => inTurn[name](send),
+    );
 }
 
 export function changingDefaults(
   shown: Pick<Reader<GetSettingsResponse>, "change">,
 ): Change<MaterialDefault[]> {
   return (to, send) =>
-    shown.change((all) => ({ ...all, materialDefaults: to(all.materialDefaults) }), send);
+    shown.change(
+      (all) => ({ ...all, materialDefaults: to(all.materialDefaults) }),
+      () => inTurn.materialDefaults(send),
+    );
 }

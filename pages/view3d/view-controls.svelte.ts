@@ -2,7 +2,10 @@ import type { GetSettingsResponse, ViewControls } from "../../protocol";
 import { live } from "../server/live.svelte";
 import { slotFor } from "../server/slot.svelte";
 import { settings } from "../server/transport";
+import { turns } from "../server/turns";
 import { DEFAULT, presetOf } from "./view-presets";
+
+const inTurn = turns();
 
 /** Which CAD program's controls the 3D views follow. The server keeps it, for every computer. */
 class Choice {
@@ -24,7 +27,7 @@ class Choice {
   set(controls: ViewControls): Promise<void> {
     return this.held.change(
       (shown) => ({ ...shown, viewControls: controls }),
-      () => settings.setViewControls({ controls }),
+      () => inTurn(() => settings.setViewControls({ controls })),
     );
   }
 }
