@@ -117,6 +117,19 @@ test("a new folder is named once it is listed", async () => {
   expect(browse().browser.newFolder()).toBe(false);
 });
 
+test("what is taken by a key is put into the folder open then", () => {
+  const onmove = vi.fn();
+  const { shown, key } = browse({ onmove });
+  const command = { ctrlKey: true };
+  expect([key("x", command), key("v", command)]).toEqual([undefined, undefined]);
+  shown.picks = one("a");
+  key("x", command);
+  shown.folder = "f";
+  key("v", command);
+  key("v", command);
+  expect(onmove.mock.calls).toEqual([[["a"], "f"]]);
+});
+
 test("only folders that may take them are lit by a drag that began here", () => {
   const onmove = vi.fn();
   const { browser, shown } = browse({ onmove });

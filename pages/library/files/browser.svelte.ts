@@ -48,6 +48,8 @@ export class Browser {
   /** A folder that was made and is not listed yet. */
   #made = $state<string>();
   #typed = { text: "", at: 0 };
+  /** Items taken from their places by a key, to be put into another folder. */
+  taken = $state.raw<readonly string[]>([]);
 
   constructor(id: string, shown: Shown, can: Listed & Deeds) {
     this.#id = id;
@@ -96,6 +98,10 @@ export class Browser {
     return this.can.onmove !== undefined && this.renaming.id === undefined;
   }
 
+  get searchId(): string {
+    return `${this.#id}-search`;
+  }
+
   cellId(place: number): string {
     return `${this.#id}-${place}`;
   }
@@ -131,11 +137,13 @@ export class Browser {
     this.shown.picks = all(this.shown.picks, this.listing.drawn);
   }
 
-  /** Says whether anything was picked. */
+  /** Says whether anything was picked, or taken along. */
   pickNone(): boolean {
     const { size } = this.shown.picks.picked;
+    const had = size + this.taken.length > 0;
     if (size > 0) this.shown.picks = none;
-    return size > 0;
+    this.taken = [];
+    return had;
   }
 
   /** Steps on by an arrow key; `false` where that key does nothing. */
@@ -213,6 +221,11 @@ export class Browser {
     this.shown.sight.element?.focus({ preventScroll: true });
   }
 
+  /** Goes to the search field. */
+  find(): void {
+    document.getElementById(this.searchId)?.querySelector("input")?.focus();
+  }
+
   /** Only one item can be renamed at a time. */
   renameChosen(): boolean {
     const [only, ...others] = this.listing.chosen;
@@ -239,6 +252,25 @@ export class Browser {
     this.listing.search = "";
     this.shown.picks = one(id);
     this.rename(id);
+  }
+
+  /** Takes the chosen items along, as a drag does for the mouse. */
+  take(): boolean {
+    const { chosen } = this.listing;
+    if (!this.movable || chosen.length === 0) return false;
+    this.taken = chosen.map(({ id }) => id);
+    // What is typed next is where they go.
+    this.#typed = { text: "", at: 0 };
+    return true;
+  }
+
+  /** Moves what was taken into the open folder. */
+  put(): boolean {
+    const [ids, to] = [this.taken, this.shown.folder];
+    if (ids.length === 0) return false;
+    this.taken = [];
+    if (canMove(this.listing.tree, ids, to)) this.can.onmove?.([...ids], to);
+    return true;
   }
 
   startDrag(event: DragEvent, id: string): void {

@@ -18,6 +18,9 @@ const WITH_COMMAND: Record<string, Rule> = {
   ArrowDown: open,
   o: open,
   a: (browser) => browser.pickAll(),
+  f: (browser) => browser.find(),
+  x: (browser) => browser.take(),
+  v: (browser) => browser.put(),
   n: (browser, _, { shift }) => shift && browser.newFolder(),
 };
 

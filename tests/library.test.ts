@@ -1,0 +1,158 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+const folder = mkdtempSync(join(tmpdir(), "quarn-parts-"));
+
+beforeAll(async () => {
+  app = await openApplication();
+  await app.window.setViewportSize({ width: 1200, height: 900 });
+  await app.go("/library/beds");
+});
+afterAll(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+const list = () => app.window.getByRole("listbox", { name: "Beds", exact: true });
+const item = (name: string) => list().getByRole("option").filter({ hasText: name });
+const crumb = (name: string) =>
+  app.window.getByRole("navigation", { name: "Where" }).getByText(name);
+const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
+const press = (key: string) => app.window.keyboard.press(key);
+
+/** Takes an item with the mouse and lets it go over another place. */
+async function drag(from: ReturnType<typeof item>, to: ReturnType<typeof item>) {
+  const [a, b] = [await from.boundingBox(), await to.boundingBox()];
+  if (!a || !b) throw new Error("There is nothing to drag, or nowhere to put it.");
+  const { mouse } = app.window;
+  await mouse.move(a.x + 60, a.y + a.height / 2);
+  await mouse.down();
+  await mouse.move(a.x + 80, a.y + a.height / 2 + 8, { steps: 3 });
+  await mouse.move(b.x + b.width / 4, b.y + b.height / 2, { steps: 6 });
+  await mouse.up();
+}
+
+const CORNERS = [0, 1, 2, 3, 4, 5, 6, 7].map((n) =>
+  [n & 1, (n >> 1) & 1, n >> 2].map((v) => v * 20),
+);
+const FACES = "0 2 1 1 2 3 4 5 6 5 7 6 0 1 4 1 5 4 2 6 3 3 6 7 0 4 2 2 4 6 1 3 5 3 7 5".split(" ");
+const threes = <T>(list: readonly T[]) =>
+  list.flatMap((_, i) => (i % 3 ? [] : [list.slice(i, i + 3)]));
+
+/** A slicer's project with a cube on each of its plates. */
+function project(plates: string[]): Uint8Array {
+  const vertices = CORNERS.map(([x, y, z]) => `<vertex x="${x}" y="${y}" z="${z}"/>`).join("");
+  const triangles = threes(FACES)
+    .map(([v1, v2, v3]) => `<triangle v1="${v1}" v2="${v2}" v3="${v3}"/>`)
+    .join("");
+  const objects = plates.map(
+    (_, i) =>
+      `<object id="${i + 1}"><mesh><vertices>${vertices}</vertices><triangles>${triangles}</triangles></mesh></object>`,
+  );
+  const items = plates.map((_, i) => `<item objectid="${i + 1}"/>`);
+  const settings = plates.map(
+    (name, i) =>
+      `<plate><metadata key="plater_name" value="${name}"/><model_instance><metadata key="object_id" value="${i + 1}"/></model_instance></plate>`,
+  );
+  return zipSync({
+    "3D/3dmodel.model": strToU8(
+      `<model unit="millimeter"><resources>${objects.join("")}</resources><build>${items.join("")}</build></model>`,
+    ),
+    "Metadata/model_settings.config": strToU8(`<config>${settings.join("")}</config>`),
+  });
+}
+
+/** The same cube as an STL file. */
+function cube(): Uint8Array {
+  const facets = threes(FACES).map((corners) => {
+    const points = corners.map((corner) => `vertex ${CORNERS[Number(corner)]?.join(" ")}`);
+    return `facet normal 0 0 0 outer loop ${points.join(" ")} endloop endfacet`;
+  });
+  return strToU8(`solid cube\n${facets.join("\n")}\nendsolid`);
+}
+
+test("a folder is made, filled by the mouse and by keys, and emptied when it goes", async () => {
+  await item("Little rockets").click();
+  await press("Control+Shift+N");
+  await app.window.getByRole("textbox", { name: "Name" }).fill("Presents");
+  await press("Enter");
+  await item("Presents").waitFor();
+  await drag(item("Little rockets"), item("Presents"));
+  await item("Presents").filter({ hasText: "1 bed" }).waitFor();
+  await item("Presents").dblclick();
+  await item("Little rockets").waitFor();
+  await drag(item("Little rockets"), crumb("Beds"));
+  await list().getByRole("option").waitFor({ state: "detached" });
+
+  // By the keyboard alone: back, a bed taken along, into the folder, and put there.
+  await list().focus();
+  await press("Control+ArrowUp");
+  await app.window.keyboard.type("little");
+  await press("Control+x");
+  await app.window.keyboard.type("presents");
+  await press("Enter");
+  await press("Control+v");
+  await item("Little rockets").waitFor();
+
+  await press("Control+ArrowUp");
+  await item("Presents").click({ button: "right" });
+  await app.window.getByRole("menuitem", { name: "Delete folder" }).click();
+  await item("Presents").waitFor({ state: "detached" });
+  await item("Little rockets").waitFor();
+});
+
+test("a bed's new name stays when it is taken, and the old one when it is refused", async () => {
+  const rename = async (name: string) => {
+    await press("F2");
+    await app.window.getByRole("textbox", { name: "Name" }).fill(name);
+    await press("Enter");
+  };
+  await item("Oven knobs").click();
+  await rename("Stove knobs");
+  await item("Stove knobs").waitFor();
+  await app.refuse("BedService.SaveSets", "Names are kept by the office");
+  await rename("Knobs");
+  await app.window.getByRole("alert").filter({ hasText: "Names are kept by the office" }).waitFor();
+  await item("Stove knobs").waitFor();
+});
+
+test("a project's plates become beds in a folder of their own, which is queued whole", async () => {
+  const file = join(folder, "Shelf.3mf");
+  writeFileSync(file, project(["Left side", "Right side"]));
+  await app.desktop({ do: "answer", dialog: "open", value: [file] });
+  await app.window.getByRole("button", { name: "Import 3MF" }).click();
+  await crumb("Shelf").waitFor();
+  await item("Left side").waitFor();
+  await crumb("Beds").click();
+  await item("Shelf").getByText("Queue 2").click();
+  await item("Shelf").getByText("Later ×2").waitFor();
+});
+
+test("a file of this computer comes onto a bed, and has a page with its versions and beds", async () => {
+  const file = join(folder, "Cube.stl");
+  writeFileSync(file, cube());
+  await app.go("/library/parts");
+  await app.desktop({ do: "answer", dialog: "open", value: [file] });
+  await app.window.getByRole("button", { name: "Open…" }).click();
+  const parts = app.window.getByRole("listbox", { name: "Parts", exact: true });
+  const part = parts.getByRole("option").filter({ hasText: "Cube.stl" });
+  await part.click();
+  await app.window.getByRole("button", { name: "New bed with it" }).click();
+  await heading("Cube").waitFor();
+  await app.go("/library/parts");
+  await part.dblclick();
+  await heading("Cube.stl").waitFor();
+  const { window: page } = app;
+  await page
+    .getByRole("listbox", { name: "Revisions of this part" })
+    .getByText("Revision 1")
+    .waitFor();
+  await page.getByText("20 × 20 × 20 mm").first().waitFor();
+  await page.getByRole("listbox", { name: "Beds that hold this part" }).getByRole("option").click();
+  await expect.poll(() => heading("Cube").count()).toBe(1);
+});
