@@ -1,5 +1,5 @@
-import type { MenuLine } from "../files/browser.svelte";
 import type { FileItem } from "../files/items";
+import type { MenuLine } from "../files/page";
 import type { BedDeeds } from "./bed-deeds.svelte";
 import type { BedList } from "./bed-list.svelte";
 

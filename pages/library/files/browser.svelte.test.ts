@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
-import { Browser, type Deeds } from "./browser.svelte";
+import { Browser } from "./browser.svelte";
 import type { FileItem } from "./items";
 import { press } from "./keys";
+import type { Page } from "./page";
 import { one } from "./picks";
 import { Shown } from "./shown.svelte";
 
@@ -14,9 +15,9 @@ const ITEMS: FileItem[] = [
   { id: "c", name: "Box", changed: 1, added: 0 },
 ];
 
-function browse(deeds: Deeds = {}) {
+function browse(page: Partial<Page> = {}) {
   const shown = new Shown();
-  const browser = new Browser("list", shown, { items: ITEMS, ...deeds });
+  const browser = new Browser("list", shown, { items: ITEMS, ...page });
   /** Presses a key, and gives what is picked then; nothing where the key went on to the page. */
   const key = (name: string, held: KeyboardEventInit = {}, timeStamp = 0) => {
     const event = new KeyboardEvent("keydown", { key: name, ...held });
@@ -80,15 +81,15 @@ test("a name is handed over once, though its field commits again as it goes", ()
   const onrename = vi.fn();
   const { browser } = browse({ onrename });
   const type = (name: string, end: () => void) => {
-    browser.rename("a");
-    browser.renaming.draft = name;
+    browser.naming.begin(ITEMS[2] as FileItem);
+    browser.naming.draft = name;
     end();
-    browser.commitName();
+    browser.naming.commit();
   };
-  type("  Leg ", () => browser.commitName());
-  type("Wing", () => browser.dropName());
-  type("  ", () => browser.commitName());
-  type("Arm", () => browser.commitName());
+  type("  Leg ", () => browser.naming.commit());
+  type("Wing", () => browser.naming.cancel());
+  type("  ", () => browser.naming.commit());
+  type("Arm", () => browser.naming.commit());
   expect(onrename.mock.calls).toEqual([["a", "Leg"]]);
 });
 
@@ -103,18 +104,18 @@ test("a new folder is named once it is listed", async () => {
     onnewfolder,
     onrename: () => {},
   });
-  browser.newFolder();
+  browser.naming.newFolder();
   await vi.waitFor(() => expect(onnewfolder).toHaveBeenCalledWith("", "New folder"));
-  browser.greet();
-  expect(browser.renaming.id).toBeUndefined();
+  browser.naming.greet();
+  expect(browser.naming.id).toBeUndefined();
   items = [...ITEMS, { id: "new", name: "New folder", folder: true, changed: 0, added: 0 }];
-  browser.greet();
-  expect([browser.renaming.id, browser.renaming.draft, shown.picks.focus]).toEqual([
+  browser.naming.greet();
+  expect([browser.naming.id, browser.naming.draft, shown.picks.focus]).toEqual([
     "new",
     "New folder",
     "new",
   ]);
-  expect(browse().browser.newFolder()).toBe(false);
+  expect(browse().browser.naming.newFolder()).toBe(false);
 });
 
 test("what is taken by a key is put into the folder open then", () => {
@@ -139,14 +140,14 @@ test("only folders that may take them are lit by a drag that began here", () => 
   };
   const over = (to: string | undefined) => {
     const drag = event();
-    browser.dragging.over(drag, to);
+    browser.moving.over(drag, to);
     return drag.defaultPrevented;
   };
   expect(over("f")).toBe(false);
   shown.picks = one("c");
-  browser.startDrag(event(), "a");
+  browser.moving.start(event(), "a");
   expect([over(""), over("b"), over(undefined), over("f")]).toEqual([false, false, false, true]);
-  browser.dragging.drop(event());
+  browser.moving.drop(event());
   expect(onmove.mock.calls).toEqual([[["a"], "f"]]);
   expect(over("f")).toBe(false);
 });

@@ -1,6 +1,8 @@
 import type { Attachment } from "svelte/attachments";
-import type { Browser, MenuLine } from "./browser.svelte";
+import type { Browser } from "./browser.svelte";
+import { menuFor } from "./item-menu";
 import { heldIn, press } from "./keys";
+import type { MenuLine } from "./page";
 
 /** What is pressed by itself, also where it stands in an item's line. */
 const CONTROLS = "button, input, a, select, textarea, [role=menu]";
@@ -37,7 +39,7 @@ export class Hand {
   /** One set of listeners for the list, however many items it has. */
   readonly take: Attachment<HTMLElement> = (list) => {
     const browser = this.#browser;
-    const { band, dragging } = browser;
+    const { band, moving, naming } = browser;
     const listeners = new AbortController();
     const on = <Name extends keyof HTMLElementEventMap>(
       name: Name,
@@ -89,7 +91,7 @@ export class Hand {
       const onBar = event.offsetX >= list.clientWidth && at === list;
       if (event.button !== 0 || onBar || at.closest(`[data-item], ${CONTROLS}`)) return;
       event.preventDefault();
-      browser.renaming.commit();
+      naming.commit();
       browser.focus();
       list.setPointerCapture(event.pointerId);
       band.start(x, y, heldIn(event));
@@ -100,18 +102,19 @@ export class Hand {
 
     on("dragstart", (event) => {
       const id = itemAt(event);
-      if (id === undefined || this.#apart) event.preventDefault();
-      else browser.startDrag(event, id);
+      const possible = moving.possible && naming.id === undefined && !this.#apart;
+      if (id !== undefined && possible) moving.start(event, id);
+      else event.preventDefault();
     });
     on("dragover", (event) => {
       const item = browser.listing.tree.byId.get(itemAt(event) ?? "");
-      dragging.over(event, item?.folder ? item.id : undefined);
+      moving.over(event, item?.folder ? item.id : undefined);
     });
     on("dragleave", ({ relatedTarget }) => {
-      if (!list.contains(relatedTarget as Node | null)) dragging.hot = undefined;
+      if (!list.contains(relatedTarget as Node | null)) moving.hot = undefined;
     });
-    on("drop", (event) => dragging.drop(event));
-    on("dragend", () => dragging.end());
+    on("drop", (event) => moving.drop(event));
+    on("dragend", () => moving.end());
     return () => listeners.abort();
   };
 
@@ -128,7 +131,7 @@ export class Hand {
       const box = (row ?? list).getBoundingClientRect();
       [x, y] = [box.left + BESIDE, row ? box.bottom : box.top + BESIDE];
     }
-    const lines = browser.menuFor(row?.dataset.item);
+    const lines = menuFor(browser, row?.dataset.item);
     this.menu = lines.length > 0 ? { x, y, lines } : undefined;
   }
 }

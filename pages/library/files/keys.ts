@@ -19,9 +19,13 @@ const WITH_COMMAND: Record<string, Rule> = {
   o: open,
   a: (browser) => browser.pickAll(),
   f: (browser) => browser.find(),
-  x: (browser) => browser.take(),
-  v: (browser) => browser.put(),
-  n: (browser, _, { shift }) => shift && browser.newFolder(),
+  x(browser) {
+    // What is typed next is where they go.
+    browser.typeAnew();
+    return browser.moving.take();
+  },
+  v: (browser) => browser.moving.put(),
+  n: (browser, _, { shift }) => shift && browser.naming.newFolder(),
 };
 
 const ALONE: Record<string, Rule> = {
@@ -31,7 +35,7 @@ const ALONE: Record<string, Rule> = {
   ArrowRight: unfold,
   Escape: (browser) => browser.pickNone(),
   Enter: (browser, key, held) => browser.listing.chosen.length > 0 && open(browser, key, held),
-  F2: (browser) => browser.renameChosen(),
+  F2: (browser) => browser.naming.beginChosen(),
 };
 
 /** Gives a key pressed in the list to the first rule for it; says whether it was taken. */

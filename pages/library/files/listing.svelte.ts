@@ -1,4 +1,3 @@
-import type { Snippet } from "svelte";
 import { now } from "../../data/clock.svelte";
 import { plural } from "../../data/formats";
 import { period } from "../../kit/dates";
@@ -6,6 +5,7 @@ import { type Column, carried, fitting } from "./columns";
 import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
 import { type Group, grouped, sorted } from "./order";
+import type { Page } from "./page";
 import type { Shown, SizeName } from "./shown.svelte";
 
 const MINUTE_MS = 60_000;
@@ -16,18 +16,6 @@ const ROW_SIDES = 32;
 /** What the badges and buttons at the end of a name want, in pixels. */
 const TRAIL_ROOM = 200;
 
-/** What a page lists. */
-export interface Listed {
-  /** Everything that may be shown, at any depth. */
-  readonly items: readonly FileItem[];
-  /** The name of the top. */
-  readonly top?: string | undefined;
-  /** One thing that is listed, and several. */
-  readonly noun?: readonly [string, string] | undefined;
-  /** Stands at the end of an item's name. */
-  readonly trail?: Snippet<[FileItem]> | undefined;
-}
-
 export interface TreeRow {
   item: FileItem;
   depth: number;
@@ -36,12 +24,12 @@ export interface TreeRow {
 /** What of a page's items is drawn, in which order and where. */
 export class Listing {
   readonly #shown: Shown;
-  readonly #listed: Listed;
+  readonly #page: Page;
   search = $state("");
 
-  readonly top = $derived.by(() => this.#listed.top ?? "Files");
-  readonly noun = $derived.by(() => this.#listed.noun ?? (["item", "items"] as const));
-  readonly tree = $derived.by(() => tree(this.#listed.items));
+  readonly top = $derived.by(() => this.#page.top ?? "Files");
+  readonly noun = $derived.by(() => this.#page.noun ?? (["item", "items"] as const));
+  readonly tree = $derived.by(() => tree(this.#page.items));
   readonly minute = $derived(Math.floor(now.ms / MINUTE_MS) * MINUTE_MS);
   readonly searching = $derived(this.search.trim() !== "");
   /** The folders from the top down to the open one. */
@@ -74,12 +62,12 @@ export class Listing {
     return files.length > 0 ? files : this.chosen;
   });
 
-  readonly #carried = $derived.by(() => carried(this.#listed.items, this.#shown.sort.by));
+  readonly #carried = $derived.by(() => carried(this.#page.items, this.#shown.sort.by));
   readonly columns: Column[] = $derived.by(() => {
     const { view, size, sort } = this.#shown;
     if (view === "icons") return [];
     const { width } = this.#shown.sight;
-    const taken = ROW_SIDES + (this.#listed.trail ? TRAIL_ROOM : 0);
+    const taken = ROW_SIDES + (this.#page.trail ? TRAIL_ROOM : 0);
     const room = width && Math.max(1, width - taken);
     return fitting(this.#carried, sort.by, room, NAME_ROOM[this.flat ? size : "small"]);
   });
@@ -87,9 +75,9 @@ export class Listing {
     layOut(this.groups, this.#shown.sight.width, measures(this.view, this.#shown.size)),
   );
 
-  constructor(shown: Shown, listed: Listed) {
+  constructor(shown: Shown, page: Page) {
     this.#shown = shown;
-    this.#listed = listed;
+    this.#page = page;
   }
 
   #rowsIn(folder: string, depth: number): TreeRow[] {
@@ -106,12 +94,6 @@ export class Listing {
     return this.#rows[place]?.depth ?? 0;
   }
 
-  toggle(id: string): void {
-    const open = new Set(this.#shown.open);
-    if (!open.delete(id)) open.add(id);
-    this.#shown.open = open;
-  }
-
   /** The line beside an item's name; a search says there where the item lies. */
   noteOf(item: FileItem): string {
     const count = () => plural(this.tree.files.get(item.id) ?? 0, ...this.noun);
@@ -120,6 +102,11 @@ export class Listing {
     const above = path(this.tree, this.tree.parents.get(item.id) ?? "");
     const place = above.map(({ name }) => name).join(" › ") || this.top;
     return [`in ${place}`, note].filter(Boolean).join(" · ");
+  }
+
+  /** The way to the open folder, with the top first. */
+  get crumbs(): { id: string; name: string }[] {
+    return [{ id: "", name: this.top }, ...this.here];
   }
 
   /** The time that a tile shows. */

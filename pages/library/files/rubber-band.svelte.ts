@@ -1,14 +1,10 @@
-import { type Band, type Box, band, banded, how, type Mode, type Swept, swept } from "./band";
-import type { Modifiers, Order, Picks } from "./picks";
+import { type Band, band, banded, how, type Mode, type Swept, swept } from "./band";
+import type { Listing } from "./listing.svelte";
+import type { Modifiers } from "./picks";
+import type { Shown } from "./shown.svelte";
 
 /** The pointer must have gone further than this, across and down together, in pixels. */
 const STILL = 3;
-
-interface Drawn {
-  readonly boxes: readonly Box[];
-  readonly order: Order;
-  picks: Picks;
-}
 
 /** A rectangle that is drawn over empty space and picks what it touches. */
 export class RubberBand {
@@ -16,22 +12,20 @@ export class RubberBand {
   #moved = $state(false);
   #hit = $state.raw<Swept>({ hit: [] });
   #mode: Mode = "pick";
-  readonly #drawn: Drawn;
+  readonly #shown: Shown;
+  readonly #listing: Listing;
 
   /** The rectangle, once the pointer has moved. */
   readonly shown = $derived(this.#moved ? this.#band : undefined);
   /** Tells what shows as picked, also while a band is drawn. */
   readonly picks = $derived.by(() => {
-    const { picked } = this.#drawn.picks;
+    const { picked } = this.#shown.picks;
     return this.shown ? banded(picked, this.#hit.hit, this.#mode) : (id: string) => picked.has(id);
   });
 
-  constructor(drawn: Drawn) {
-    this.#drawn = drawn;
-  }
-
-  get open(): boolean {
-    return this.#band !== undefined;
+  constructor(shown: Shown, listing: Listing) {
+    this.#shown = shown;
+    this.#listing = listing;
   }
 
   start(x: number, y: number, held: Modifiers): void {
@@ -46,14 +40,14 @@ export class RubberBand {
     this.#band = { ...this.#band, x1: x, y1: y };
     const { x0, y0 } = this.#band;
     this.#moved ||= Math.abs(x - x0) + Math.abs(y - y0) > STILL;
-    if (this.#moved) this.#hit = swept(this.#drawn.boxes, this.#band);
+    if (this.#moved) this.#hit = swept(this.#listing.layout.boxes, this.#band);
   }
 
   release(): void {
-    const { boxes, order, picks } = this.#drawn;
+    const { drawn, layout } = this.#listing;
     // One that never moved touches nothing: it is a click on empty space.
-    const touched = this.shown ? swept(boxes, this.shown) : { hit: [] };
-    if (this.#band) this.#drawn.picks = band(picks, touched, this.#mode, order);
+    const touched = this.shown ? swept(layout.boxes, this.shown) : { hit: [] };
+    if (this.#band) this.#shown.picks = band(this.#shown.picks, touched, this.#mode, drawn);
     this.cancel();
   }
 

@@ -43,6 +43,13 @@ export class Shown {
     if (Array.isArray(open)) this.open = new Set(open.filter((id) => typeof id === "string"));
   }
 
+  /** Opens or closes a folder of the tree. */
+  toggle(id: string): void {
+    const open = new Set(this.open);
+    if (!open.delete(id)) open.add(id);
+    this.open = open;
+  }
+
   keep(): void {
     const { view, size, sort, folder, open } = this;
     if (this.#key)
