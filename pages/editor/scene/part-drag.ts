@@ -1,0 +1,82 @@
+import { Plane, Vector3 } from "three";
+import { UP } from "../../view3d/framing";
+import type { PartView } from "./part-view";
+import type { Press } from "./pointer";
+import type { Hit, Stage } from "./stage";
+import { round } from "./turns";
+
+interface Told {
+  moved: () => void;
+  dropped: (parts: PartView[]) => void;
+  /** The parts are to go back where the page has them. */
+  cancelled: () => void;
+  clicked: () => void;
+}
+
+/** A press on a part, which takes the chosen parts with it once it is a drag. */
+export class PartDrag implements Press {
+  readonly takes = true;
+  readonly #stage: Stage;
+  readonly #told: Told;
+  readonly #from: Vector3;
+  /** Dragged parts slide level, at the height at which they are held. */
+  readonly #plane: Plane;
+  /** Where each part's low corner was in the view. */
+  readonly #starts: Map<PartView, { x: number; y: number }>;
+  #moved = false;
+
+  constructor(stage: Stage, { point }: Hit, parts: PartView[], told: Told) {
+    this.#stage = stage;
+    this.#told = told;
+    this.#from = point;
+    this.#plane = new Plane().setFromNormalAndCoplanarPoint(UP, point);
+    this.#starts = new Map(
+      parts.map((view) => {
+        const { at } = view.slot;
+        return [view, { x: at.x + view.shape.x, y: at.y + view.shape.y }];
+      }),
+    );
+  }
+
+  holds(part: string): boolean {
+    const view = this.#stage.parts.get(part);
+    return this.#moved && view !== undefined && this.#starts.has(view);
+  }
+
+  move(event: PointerEvent): void {
+    const at = this.#stage.view.ray(event).intersectPlane(this.#plane, new Vector3());
+    if (!at) return;
+    if (!this.#moved) {
+      this.#moved = true;
+      // They show the parts where they were.
+      this.#stage.supports.hideSlices(true);
+    }
+    const { x, y } = at.sub(this.#from);
+    for (const view of this.#present) {
+      const start = this.#starts.get(view);
+      if (start) this.#stage.carry(view, start.x + x, start.y + y);
+    }
+    this.#stage.view.draw();
+    this.#told.moved();
+  }
+
+  end(_: PointerEvent, clicked: boolean): void {
+    if (clicked) this.#told.clicked();
+    if (!this.#moved) return;
+    this.#stage.supports.hideSlices(false);
+    const parts = this.#present;
+    for (const view of parts) view.stand(round(view.shape.x), round(view.shape.y));
+    this.#told.dropped(parts);
+  }
+
+  cancel(): void {
+    if (!this.#moved) return;
+    this.#stage.supports.hideSlices(false);
+    this.#told.cancelled();
+  }
+
+  /** Parts may leave the bed while they are dragged. */
+  get #present(): PartView[] {
+    return [...this.#starts.keys()].filter((view) => this.#stage.parts.get(view.id) === view);
+  }
+}

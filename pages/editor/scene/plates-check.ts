@@ -1,0 +1,82 @@
+import type { CheckAnswer } from "../engine/check";
+import type { CheckPlate } from "../engine/to-engine";
+import type { BedSceneEvents } from "./records";
+import type { Stage } from "./stage";
+
+/** The height of a tower that stands by itself, in mm. */
+const LEAST_TOWER = 10;
+
+/** What the engine says of the parts as they stand now: which cannot print, and where towers go. */
+export class PlatesCheck {
+  bad: ReadonlyMap<string, string> = new Map();
+  readonly #stage: Stage;
+  readonly #ask: BedSceneEvents["check"];
+  /** Told of every answer; with the problems when they are others than before. */
+  readonly #told: (problems?: ReadonlyMap<string, string>) => void;
+  #asked = 0;
+  #towers: CheckAnswer["towers"] = new Map();
+
+  constructor(
+    stage: Stage,
+    ask: BedSceneEvents["check"],
+    told: (problems?: ReadonlyMap<string, string>) => void,
+  ) {
+    this.#stage = stage;
+    this.#ask = ask;
+    this.#told = told;
+  }
+
+  /** Only the answer to the newest question counts. */
+  async ask(): Promise<void> {
+    const number = ++this.#asked;
+    let answer: CheckAnswer;
+    try {
+      answer = await this.#ask(this.#plates());
+    } catch {
+      // What was last known stays.
+      return;
+    }
+    if (number !== this.#asked) return;
+    const { problems, towers } = answer;
+    const isNew =
+      problems.size !== this.bad.size ||
+      [...problems].some(([id, reason]) => this.bad.get(id) !== reason);
+    this.bad = problems;
+    this.#towers = towers;
+    this.showTowers();
+    this.#told(isNew ? problems : undefined);
+  }
+
+  showTowers(): void {
+    const { slots, view } = this.#stage;
+    for (const slot of slots) {
+      const heights = this.#stage.on(slot).map(({ footprint }) => footprint.height);
+      const tall = Math.max(LEAST_TOWER, ...heights);
+      if (slot.showTower(this.#towers.get(slot.id), tall)) view.draw();
+    }
+  }
+
+  forget(): void {
+    this.#asked++;
+  }
+
+  #plates(): CheckPlate[] {
+    return this.#stage.slots.map((slot) => {
+      const { width, depth, height, keepOut, gap } = slot.shape;
+      const items = this.#stage
+        .on(slot)
+        .filter(({ part, shape }) => part && shape.sha)
+        .map(({ shape: { id, sha: mesh, name, rotation, x, y, yaw, color } }) => ({
+          id,
+          mesh,
+          name,
+          rotation,
+          x,
+          y,
+          yaw,
+          color,
+        }));
+      return { id: slot.id, width, depth, height, keepOut, gap, items };
+    });
+  }
+}
