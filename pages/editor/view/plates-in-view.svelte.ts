@@ -1,0 +1,188 @@
+import { create } from "@bufbuild/protobuf";
+import { tick, untrack } from "svelte";
+import { type Bed, RotationSchema } from "../../../protocol";
+import { message } from "../../data/formats";
+import { refusedHere } from "../../kit/floating/refused-here";
+import { live } from "../../server/live.svelte";
+import { Viewer } from "../../view3d/viewer";
+import type { Editor } from "../editor.svelte";
+import { check } from "../engine/check";
+import { markOnFace } from "../engine/marks";
+import type { PartMove } from "../part-edits";
+import { plateView } from "../plates-shown.svelte";
+import { BedScene } from "../scene/bed-scene";
+import type {
+  BedSceneEvents,
+  Mode,
+  PlaceChange,
+  PlateLabel,
+  SceneHint,
+  Triple,
+} from "../scene/records";
+import { thresholdFor } from "../support-kinds";
+import { shown } from "../timed";
+import { specOf } from "./plate-specs";
+
+/** For so long after the queue was opened all of it stays in sight while its plates come, in ms. */
+const WHOLE_MS = 4000;
+
+/** What the plate view is given, and gives back. */
+export interface Asked {
+  readonly editor: Editor;
+  mode: Mode;
+  readonly overhangs: boolean;
+  readonly supports: boolean;
+  readonly onplate?: ((id: string) => void) | undefined;
+  readonly onproblems?: ((problems: Map<string, string>) => void) | undefined;
+}
+
+/** The scene of a bed document: it shows the document's plates, and what is done there is done to them. */
+export class PlatesInView {
+  hint = $state.raw<SceneHint>();
+  labels = $state.raw<PlateLabel[]>([]);
+  /** Why nothing can be drawn. */
+  failure = $state("");
+  /** The brush's radius in mm. */
+  brush = $state(3);
+  scene = $state.raw<BedScene>();
+  readonly #asked: Asked;
+
+  readonly plates: Bed[] = $derived.by(() => {
+    const { arranging, shown, id } = this.#asked.editor;
+    return plateView.everyIn(arranging) ? shown : shown.filter((plate) => plate.id === id);
+  });
+  readonly #specs = $derived.by(() => {
+    const { editor } = this.#asked;
+    const numbers = new Map(editor.plates.map(({ id }, i) => [id, i + 1]));
+    return this.plates.map((plate) =>
+      specOf(
+        plate,
+        editor.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`,
+        live.catalog,
+      ),
+    );
+  });
+  /** The support angle of the plate open. */
+  readonly angle = $derived.by(() => {
+    const { bed } = this.#asked.editor;
+    return bed ? thresholdFor(live.catalog, bed) : 30;
+  });
+
+  /** Called while the component is made. */
+  constructor(asked: Asked) {
+    this.#asked = asked;
+    // Apart, so that a change of one leaves the others alone.
+    $effect(() => this.scene?.setOpen(asked.editor.id));
+    $effect(() => this.scene?.setPlates(this.#specs));
+    $effect(() => this.scene?.setSelection(asked.editor.chosen));
+    $effect(() => this.scene?.setMode(asked.mode));
+    $effect(() => this.scene?.showOverhangs(asked.overhangs));
+    $effect(() => this.scene?.showSupports(asked.supports));
+    $effect(() => this.scene?.setBrush(this.brush));
+    $effect(() => this.#look());
+    $effect(() => {
+      this.#timeLook();
+    });
+    $effect(() => this.#chooseDrawn());
+  }
+
+  /** Draws the plates in an element; gives back what ends that. */
+  draw = (host: HTMLElement): (() => void) | undefined => {
+    try {
+      const scene = untrack(() => new BedScene(new Viewer(host), this.#events()));
+      this.scene = scene;
+      return () => {
+        this.scene = undefined;
+        scene.dispose();
+      };
+    } catch (failure) {
+      this.failure = message(failure);
+      return undefined;
+    }
+  };
+
+  #look(): void {
+    const { scene } = this;
+    const { look } = this.#asked.editor;
+    if (!scene || !look) return;
+    if (look.id) scene.framePlate(look.id);
+    else if (this.plates.length > 0 && performance.now() - look.at < WHOLE_MS) scene.frame();
+  }
+
+  async #timeLook(): Promise<void> {
+    const { scene } = this;
+    const { editor } = this.#asked;
+    const { look } = editor;
+    if (!scene || !look || look.timed) return;
+    look.timed = true;
+    await scene.drawn(look.id);
+    if (editor.look === look) shown("open", look.at);
+  }
+
+  /** What is chosen can be seen. */
+  #chooseDrawn(): void {
+    const [plate, ...others] = this.plates;
+    if (!plate || others.length > 0) return;
+    const { editor } = this.#asked;
+    const drawn = new Set(plate.items.map(({ id }) => id));
+    const chosen = untrack(() => editor.chosen);
+    if (!chosen.every((id) => drawn.has(id))) editor.chosen = chosen.filter((id) => drawn.has(id));
+  }
+
+  #events(): BedSceneEvents {
+    const asked = this.#asked;
+    return {
+      select: (parts) => {
+        asked.editor.chosen = parts;
+      },
+      change: (places) => followed(asked.editor.move(movesOf(places))),
+      paint: (parts) => followed(asked.editor.paint(parts)),
+      markOn: (part, point, normal) => {
+        followed(markId(asked.editor, part, point, normal));
+        asked.mode = "move";
+      },
+      hint: (hint) => {
+        this.hint = hint;
+      },
+      remove: (parts) => followed(asked.editor.remove(parts)),
+      duplicate: (parts) => followed(asked.editor.duplicate(parts)),
+      escape: () => {
+        asked.mode = "move";
+      },
+      plate: (id) => asked.onplate?.(id),
+      labels: (labels) => {
+        this.labels = labels;
+      },
+      check,
+      problems: (problems) => asked.onproblems?.(problems),
+    };
+  }
+}
+
+/** Once the plates shown hold the edit, or the person has been told why they do not. */
+async function followed(edit: Promise<unknown>): Promise<void> {
+  await edit.catch(refusedHere);
+  await tick();
+}
+
+function movesOf(places: PlaceChange[]): Map<string, PartMove> {
+  return new Map(
+    places.map(({ id, plate: bed, x, y, yaw, rotation }) => {
+      const move: PartMove = { bed, x, y, yaw };
+      if (rotation) {
+        const { x, y, z, w } = rotation;
+        move.rotation = create(RotationSchema, { x, y, z, w });
+      }
+      return [id, move];
+    }),
+  );
+}
+
+/** Cuts a part's engraved id where the engine finds room on a face. */
+async function markId(editor: Editor, part: string, at: Triple, out: Triple): Promise<void> {
+  const item = editor.itemOf(part);
+  if (!item) return;
+  const vector = ([x, y, z]: Triple) => ({ x, y, z });
+  const engravePlace = await markOnFace(item, "", vector(at), vector(out));
+  await editor.change([part], { engravePlace });
+}
