@@ -1,7 +1,7 @@
 import type { Checked, CheckedBed, Rectangle } from "../../pages/editor/engine/records";
 import { Bitmap } from "./bitmap";
 import type { Meshes } from "./meshes";
-import { type Standing, towerAmong } from "./site";
+import { colorOf, type Standing, towerAmong } from "./site";
 import { FINE } from "./stance";
 
 /** In mm: sticking out by less is not worth a word. */
@@ -18,7 +18,7 @@ export function check({ set }: { set: { beds: CheckedBed[] } }, meshes: Meshes):
   for (const bed of set.beds) {
     const parts = bed.items.map(({ id, mesh, rotation, place, color }) => {
       const stance = meshes.get(mesh).stance(rotation, place.yaw);
-      return { id, stance, place, color: color.toLowerCase() };
+      return { id, stance, place, color: colorOf({ color }, {}) };
     });
     const tower = towerFor(bed, parts);
     if (tower) towers[bed.id] = tower;

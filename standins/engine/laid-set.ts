@@ -1,7 +1,7 @@
 import type { EngineBed, EngineItem, LaidBed, Place } from "../../pages/editor/engine/records";
 import type { Meshes } from "./meshes";
 import { pieceOf } from "./pieces";
-import { apartOn, neatened, type Share, type Site } from "./site";
+import { apartOn, colorOf, neatened, type Share, type Site } from "./site";
 import { spread } from "./spread";
 import { CELL } from "./stance";
 import { STRAIGHT } from "./turn";
@@ -25,14 +25,14 @@ interface LaidPlate {
 export class LaidSet {
   #plates: LaidPlate[];
   readonly #meshes: Meshes;
-  /** The parts in the order in which they were given, which a plate's keep. */
-  readonly #order: string[];
+  /** The plates that parts came from; those of a plate keep the order in which they were given. */
+  readonly #homes: Map<string, EngineBed>;
   /** New plates thought of, also those that came to nothing: each has a name of its own. */
   #made = 0;
 
-  constructor(beds: EngineBed[], meshes: Meshes, adding: EngineItem[] = []) {
+  constructor(beds: EngineBed[], meshes: Meshes) {
     this.#meshes = meshes;
-    this.#order = [...beds.flatMap(({ items }) => items), ...adding].map(({ id }) => id);
+    this.#homes = new Map(beds.flatMap((bed) => bed.items.map(({ id }) => [id, bed])));
     this.#plates = beds.map((bed) => ({
       bed,
       lying: bed.items.map((item) => ({ item, place: item.place })),
@@ -99,13 +99,18 @@ export class LaidSet {
   }
 
   #shares(items: EngineItem[], beds: EngineBed[], like: EngineBed): Share[] {
+    // The roomiest first: it may take what several others would.
+    const sites = beds.toSorted((a, b) => sizeOf(b) - sizeOf(a));
+    const { room, brim } = sites[0] ?? like;
     const pieces = items.map((item) => {
-      return pieceOf(item, this.#meshes.get(item.mesh), like, this.#yawOfTwin(item, beds));
+      const yaw = this.#yawOfTwin(item, beds);
+      const color = colorOf(item, this.#homes.get(item.id) ?? like);
+      return pieceOf(item, this.#meshes.get(item.mesh), color, room, brim, yaw);
     });
     return spread(
       pieces,
-      beds.map((bed) => this.#site(bed)),
-      (color) => this.#newSite(beds.findLast((bed) => (bed.color ?? "") === color) ?? like),
+      sites.map((bed) => this.#site(bed)),
+      (color) => this.#newSite(beds.findLast((bed) => colorOf({}, bed) === color) ?? like),
     );
   }
 
@@ -136,16 +141,14 @@ export class LaidSet {
         if (!place) return [];
         const mesh = this.#meshes.get(item.mesh);
         const stance = mesh.stance(item.rotation ?? STRAIGHT, place.yaw);
-        return [{ stance, place, color: item.color ?? bed.color ?? "" }];
+        return [{ stance, place, color: colorOf(item, bed) }];
       }),
     };
   }
 
-  /** Drops those of the plates that nothing lies on, unless nothing lies on any. */
-  dropEmpty(beds: EngineBed[]): void {
-    const ids = new Set(beds.map(({ id }) => id));
-    const left = this.#plates.filter(({ bed, lying }) => lying.length > 0 || !ids.has(bed.id));
-    if (left.length > 0) this.#plates = left;
+  drop(beds: EngineBed[]): void {
+    const gone = new Set(beds);
+    this.#plates = this.#plates.filter(({ bed }) => !gone.has(bed));
   }
 
   /** The plates with all their parts; those put there without a place are given one. */
@@ -156,8 +159,8 @@ export class LaidSet {
       this.take(loose);
       this.lay(loose, [bed]);
     }
-    const order = new Map(this.#order.map((id, i) => [id, i]));
-    const at = ({ item }: Lying) => order.get(item.id) ?? 0;
+    const order = new Map([...this.#homes.keys()].map((id, i) => [id, i]));
+    const at = ({ item }: Lying) => order.get(item.id) ?? order.size;
     return this.#plates.map(({ bed, like, lying }) => ({
       id: bed.id,
       ...(like && { like }),
@@ -167,6 +170,8 @@ export class LaidSet {
     }));
   }
 }
+
+const sizeOf = ({ room: { w, h } }: EngineBed) => w * h;
 
 /** To a thousandth of a millimetre. */
 const round = (mm: number): number => Math.round(mm * 1000) / 1000;

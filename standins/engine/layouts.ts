@@ -25,7 +25,7 @@ export function arrange(asks: Operations["arrange"]["asks"], meshes: Meshes): La
   } else {
     closer = set.layClosely(items, on, CLOSER);
   }
-  if (together) set.dropEmpty(on);
+  if (together) set.drop(set.empty(on));
   return {
     set: { beds: set.finish() },
     ...(closer && {
@@ -51,7 +51,7 @@ export function orient(asks: Operations["orient"]["asks"], meshes: Meshes): Laid
 
 /** Puts new parts on a plate, around what is there. */
 export function put(asks: Operations["put"]["asks"], meshes: Meshes): Laid {
-  const set = new LaidSet(asks.set.beds, meshes, asks.items);
+  const set = new LaidSet(asks.set.beds, meshes);
   if (asks.items.length > 0) set.lay(asks.items, [bedIn(asks.set.beds, asks.bed)]);
   return { set: { beds: set.finish() } };
 }

@@ -1,4 +1,4 @@
-import type { EngineBed, EngineItem } from "../../pages/editor/engine/records";
+import type { EngineBed, EngineItem, Quaternion } from "../../pages/editor/engine/records";
 import { bounds, turned } from "../../pages/view3d/outline";
 import type { Mesh } from "./mesh";
 import type { Piece } from "./pack";
@@ -8,29 +8,24 @@ import { STRAIGHT } from "./turn";
 /** Degrees from one turn tried to the next, for parts that fit only askew. */
 const STEP = 5;
 
-/** A part that looks for a place on plates like the bed, rather turned by `yaw`. */
+/** A part that looks for a place in rooms of about this size, rather turned by `yaw`. */
 export function pieceOf(
-  item: EngineItem,
+  { id, rotation = STRAIGHT }: EngineItem,
   mesh: Mesh,
-  bed: EngineBed,
-  yaw = mesh.square(item.rotation ?? STRAIGHT),
+  color: string,
+  room: EngineBed["room"],
+  brim = 0,
+  yaw = mesh.square(rotation),
 ): Piece {
-  const rotation = item.rotation ?? STRAIGHT;
-  const edge = 2 * (bed.brim ?? 0);
-  const [across, back] = [bed.room.w - edge, bed.room.h - edge];
+  const [across, back] = [room.w - 2 * brim, room.h - 2 * brim];
   const fits = ({ shadow: { width, depth } }: Stance) => width <= across && depth <= back;
   let stances = [0, 90, 180, 270].map((turn) => mesh.stance(rotation, withinHalf(yaw + turn)));
   if (!stances.some(fits)) {
-    const askew = askewYaw(mesh, item, across, back);
+    const askew = askewYaw(mesh, rotation, across, back);
     if (askew !== undefined) stances = [mesh.stance(rotation, askew)];
   }
   const [first] = stances as [Stance];
-  return {
-    id: item.id,
-    color: item.color ?? bed.color ?? "",
-    stances: distinct(stances),
-    area: first.shadow.cells.count(),
-  };
+  return { id, color, stances: distinct(stances), area: first.shadow.cells.count() };
 }
 
 /** Above -180 and at most 180. */
@@ -41,7 +36,7 @@ function withinHalf(degrees: number): number {
 /** A turn at which a long part fits from corner to corner. */
 function askewYaw(
   mesh: Mesh,
-  { rotation = STRAIGHT }: EngineItem,
+  rotation: Quaternion,
   across: number,
   back: number,
 ): number | undefined {

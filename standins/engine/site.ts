@@ -28,6 +28,10 @@ export interface Site {
 export const apartOn = ({ gap = USUAL_GAP, brim = 0 }: EngineBed): number =>
   Math.max(gap, 2 * brim);
 
+/** What a part is printed in: its own colour, or else its plate's. */
+export const colorOf = (item: { color?: string }, bed: { color?: string }): string =>
+  (item.color ?? bed.color ?? "").toLowerCase();
+
 /** What a plate takes of some pieces. */
 export interface Share {
   site: Site;

@@ -1,6 +1,6 @@
 import { grouped } from "./grouped";
 import type { Piece } from "./pack";
-import { layAlone, layOn, type Share, type Site } from "./site";
+import { colorOf, layAlone, layOn, type Share, type Site } from "./site";
 
 /** Gives a new plate, if it can one for parts of this colour. */
 type Another = (color?: string) => Site;
@@ -20,7 +20,7 @@ export function spread(
   let open = [...sites];
   const byColor: Share[] = [];
   for (const [color, alike] of colors) {
-    const own = open.filter(({ bed }) => (bed.color ?? "") === color);
+    const own = open.filter(({ bed }) => colorOf({}, bed) === color);
     const shares = inTurn(alike, [...new Set([...own, ...open])], () => another(color));
     byColor.push(...shares);
     open = open.filter((site) => !shares.some((share) => share.site === site));

@@ -87,15 +87,23 @@ function planesOf({ facets, solid }: Mesh): { normal: Vector; plane: number }[] 
     });
 }
 
-/** The corners of a face's triangles. */
-export function cornersIn({ corners }: Mesh, { triangles }: Flat): Vector[] {
-  return triangles.flatMap((triangle) =>
-    [0, 3, 6].map((corner): Vector => {
-      const [x = 0, y = 0, z = 0] = corners.subarray(
-        9 * triangle + corner,
-        9 * triangle + corner + 3,
-      );
-      return [x, y, z];
-    }),
-  );
+/** The corners of a face's triangles as they lie along two directions, in turn. */
+export function cornersOn(
+  { corners }: Mesh,
+  { triangles }: Flat,
+  u: Vector,
+  v: Vector,
+): Float64Array {
+  const laid = new Float64Array(6 * triangles.length);
+  let to = 0;
+  for (const triangle of triangles) {
+    for (let at = 9 * triangle; at < 9 * triangle + 9; at += 3) {
+      const x = corners[at] as number;
+      const y = corners[at + 1] as number;
+      const z = corners[at + 2] as number;
+      laid[to++] = u[0] * x + u[1] * y + u[2] * z;
+      laid[to++] = v[0] * x + v[1] * y + v[2] * z;
+    }
+  }
+  return laid;
 }

@@ -1,5 +1,5 @@
 import type { MarkFrame, Vector as Record } from "../../../pages/editor/engine/records";
-import { cross, sum, times, type Vector } from "../vectors";
+import { cross, dot, sum, times, type Vector } from "../vectors";
 
 /** A mark's box as it lies on a part, in mm. */
 export interface Lying {
@@ -28,9 +28,18 @@ export const frameOf = ({ origin, u, normal, capHeight }: Lying): MarkFrame => (
   CapHeight: capHeight,
 });
 
-/** Its corners, counter-clockwise from the lower left. */
-export function cornersOf({ origin, u, normal, w, h }: Lying): [Vector, Vector, Vector, Vector] {
-  const along = times(u, w);
-  const up = times(cross(normal, u), h);
-  return [origin, sum(origin, along), sum(origin, along, up), sum(origin, up)];
+/** Whether a mark lies in a plane. */
+export function isBeside(
+  { origin, normal }: Lying,
+  face: { normal: Vector; plane: number },
+): boolean {
+  return dot(normal, face.normal) > 0.99 && Math.abs(dot(origin, face.normal) - face.plane) < 0.1;
+}
+
+/** Its box as two triangles, their corners as they lie along two directions, in turn. */
+export function boxOn({ origin, u, normal, w, h }: Lying, along: Vector, up: Vector): Float64Array {
+  const right = sum(origin, times(u, w));
+  const high = times(cross(normal, u), h);
+  const corners = [origin, right, sum(right, high), origin, sum(right, high), sum(origin, high)];
+  return Float64Array.from(corners.flatMap((at) => [dot(along, at), dot(up, at)]));
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { EngineItem, EngineMark } from "../../../pages/editor/engine/records";
 import { disc, pierced, polygon, raised, rounded } from "../../quarn/mesh/shapes";
+import { joined, moved } from "../../quarn/mesh/soup";
 import { writeStl } from "../../quarn/mesh/stl";
 import { Meshes } from "../meshes";
 import { Refusal } from "../refusal";
@@ -15,6 +16,9 @@ const base = polygon([
 ]);
 meshes.take("block", writeStl(raised(base, 30)));
 meshes.take("holed", writeStl(raised(pierced(base, disc(30, 10, 3)), 4)));
+// As many files have it: two solids, one pushed into the other.
+const post = moved(raised(rounded(22, 2, 16, 16, 2), 20), 0, 0, 2);
+meshes.take("post", writeStl(joined([raised(base, 4), post])));
 meshes.take("small", writeStl(raised(rounded(0, 0, 14, 14, 1), 8)));
 
 const item = (mesh: string, marks: Partial<EngineItem["marks"]> = {}): EngineItem => ({
@@ -72,6 +76,7 @@ test("a pressed face takes the mark as near as it can and as small as it must", 
     ).place;
   expect(press("holed", 58, 4)).toMatchObject({ CapHeight: 3.5, Normal: { Z: 1 } });
   expect(press("holed", 58, 4).Origin.X).toBeGreaterThan(38);
+  expect(press("post", 25, 4).Origin.X).toBeLessThan(22 - 4);
   expect(press("small", 7, 8).CapHeight).toBeLessThan(3);
   expect(() => press("holed", 58, 2)).toThrow(Refusal);
 });

@@ -11,10 +11,10 @@ import { Refusal } from "../refusal";
 import { STRAIGHT } from "../turn";
 import { dot, unit } from "../vectors";
 import { type Cut, cutFor, cutsOf } from "./cuts";
-import { flatAt, flatsOf } from "./flats";
+import { flatAt } from "./flats";
 import { frameOf, type Lying, vectorOf } from "./lying";
-import { byPreference, nameOf } from "./reading";
-import { isOn, meets, sheetsOf } from "./sheet";
+import { nameOf } from "./reading";
+import { byPreference, isOn, meets, sheetsOf } from "./sheet";
 
 // Heights of capitals, in mm.
 const USUAL = 3.5;
@@ -141,7 +141,7 @@ function roomFor(cut: Cut, item: EngineItem, mesh: Mesh, others: Lying[]): Lying
   const { rotation = STRAIGHT } = item;
   const clear = clearAround(size);
   const found: Lying[] = [];
-  for (const flat of byPreference(flatsOf(mesh), rotation)) {
+  for (const flat of byPreference(mesh, rotation)) {
     if (flat.area < size.w * size.h) continue;
     const sheets = sheetsOf(mesh, flat, rotation);
     const place = (clear: number) =>

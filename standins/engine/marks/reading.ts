@@ -1,10 +1,10 @@
 import type { Quaternion } from "../../../pages/editor/engine/records";
-import { hull } from "../../../pages/view3d/outline";
+import { hullOf } from "../../../pages/view3d/outline";
 import type { Mesh } from "../mesh";
 import { squareTurn } from "../square-turn";
 import { type Matrix, matrixOf, radians } from "../turn";
-import { cross, dot, sum, times, unit, type Vector } from "../vectors";
-import { cornersIn, type Flat } from "./flats";
+import { cross, sum, times, unit, type Vector } from "../vectors";
+import { cornersOn, type Flat } from "./flats";
 
 /** So much of a normal points up where a face counts as top; or down, as bottom. */
 const LEVEL = 0.9;
@@ -37,17 +37,13 @@ export function straightOn(mesh: Mesh, flat: Flat, rotation: Quaternion): Vector
 /** The same way turned so that it runs along the face's edges, if it has any to speak of. */
 function alongEdges(mesh: Mesh, flat: Flat, u: Vector): Vector {
   const v = cross(flat.normal, u);
-  const outline = hull(cornersIn(mesh, flat).map((at) => [dot(u, at), dot(v, at)]));
-  const askew = -radians(squareTurn(outline));
+  const askew = -radians(squareTurn(hullOf(cornersOn(mesh, flat, u, v))));
   return sum(times(u, Math.cos(askew)), times(v, Math.sin(askew)));
 }
 
-/** The largest face first; of those as good as equal, the one that lies higher. */
-export function byPreference(flats: readonly Flat[], rotation: Quaternion): Flat[] {
-  const matrix = matrixOf(rotation);
-  const worth = ({ normal, area }: Flat) => area * (1 + 0.001 * turned(matrix, normal)[2]);
-  return [...flats].sort((a, b) => worth(b) - worth(a));
-}
+/** How far up a face looks, from -1 to 1. */
+export const upwards = ({ normal }: Flat, rotation: Quaternion): number =>
+  turned(matrixOf(rotation), normal)[2];
 
 /** Names a face by how the part lies; follows "On the ". */
 export function nameOf({ normal }: Pick<Flat, "normal">, rotation: Quaternion): string {

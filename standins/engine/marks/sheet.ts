@@ -4,10 +4,11 @@ import { Ground } from "../ground";
 import type { Mesh } from "../mesh";
 import { nearest } from "../nearest";
 import { cover, paint } from "../shadow";
-import { cross, dot, minus, sum, times, type Vector } from "../vectors";
-import { cornersIn, type Flat } from "./flats";
-import { cornersOf, type Lying } from "./lying";
-import { straightOn } from "./reading";
+import { cross, dot, sum, times, type Vector } from "../vectors";
+import { setBuried } from "./buried";
+import { cornersOn, type Flat, flatsOf } from "./flats";
+import { boxOn, isBeside, type Lying } from "./lying";
+import { straightOn, upwards } from "./reading";
 
 /** The side of a sheet's cells, in mm. */
 const CELL = 0.25;
@@ -19,7 +20,10 @@ export type Spot = readonly [a: number, b: number];
 export class Sheet {
   /** The middle of its surface. */
   readonly middle: Spot;
+  /** What is free of it, in mm². */
+  readonly area: number;
   readonly #v: Vector;
+  /** Its lowest a and b. */
   readonly #corner: Spot;
   readonly #ground: Ground;
 
@@ -29,20 +33,27 @@ export class Sheet {
     readonly u: Vector,
   ) {
     this.#v = cross(flat.normal, u);
-    const corners = cornersIn(mesh, flat).map((corner) => this.spotOf(corner));
-    const [across, up] = [corners.map(([a]) => a), corners.map(([, b]) => b)];
-    this.#corner = [least(across), least(up)];
-    const weigh = (at: number[]) =>
-      at.reduce((sum, part, i) => {
-        const triangle = flat.triangles[Math.floor(i / 3)] as number;
-        return sum + (part * (mesh.solid.areas[triangle] as number)) / 3;
-      }, 0) / flat.area;
-    this.middle = [weigh(across), weigh(up)];
-    const cells = (at: number[]) => Math.max(1, Math.ceil((most(at) - least(at)) / CELL));
-    const face = new Bitmap(cells(across), cells(up));
-    this.#paint(face, corners);
-    this.#ground = new Ground(face.width, face.height);
-    this.#ground.taken.bits.set(face.bits.map((word) => ~word));
+    const corners = cornersOn(mesh, flat, u, this.#v);
+    let [a0, b0, a1, b1] = [Infinity, Infinity, -Infinity, -Infinity];
+    let [middleA, middleB] = [0, 0];
+    for (let i = 0; i < corners.length; i += 2) {
+      const [a, b] = [corners[i] as number, corners[i + 1] as number];
+      const triangle = flat.triangles[Math.floor(i / 6)] as number;
+      const share = (mesh.solid.areas[triangle] as number) / flat.area / 3;
+      middleA += share * a;
+      middleB += share * b;
+      [a0, a1] = [Math.min(a0, a), Math.max(a1, a)];
+      [b0, b1] = [Math.min(b0, b), Math.max(b1, b)];
+    }
+    this.middle = [middleA, middleB];
+    this.#corner = [a0, b0];
+    this.#ground = new Ground(Math.ceil((a1 - a0) / CELL), Math.ceil((b1 - b0) / CELL));
+    const { taken } = this.#ground;
+    this.#paint(taken, corners);
+    // What is no face is taken.
+    for (const [i, word] of taken.bits.entries()) taken.bits[i] = ~word;
+    setBuried(taken, mesh, flat, u, this.#corner, CELL);
+    this.area = (taken.width * taken.height - taken.count()) * CELL * CELL;
   }
 
   spotOf(point: Vector): Spot {
@@ -80,73 +91,69 @@ export class Sheet {
   }
 
   #without(others: readonly Lying[]): Ground {
-    const { normal, plane } = this.flat;
-    const here = others.filter(
-      (other) =>
-        dot(other.normal, normal) > 0.99 && Math.abs(dot(other.origin, normal) - plane) < 0.1,
-    );
+    const here = others.filter((other) => isBeside(other, this.flat));
     if (here.length === 0) return this.#ground;
     const ground = this.#ground.copy();
-    for (const other of here) {
-      const [a, b, c, d] = cornersOf(other).map((corner) => this.spotOf(corner)) as [
-        Spot,
-        Spot,
-        Spot,
-        Spot,
-      ];
-      this.#paint(ground.taken, [a, b, c, a, c, d]);
-    }
+    for (const other of here) this.#paint(ground.taken, boxOn(other, this.u, this.#v));
     return ground;
   }
 
-  #paint(cells: Bitmap, corners: Spot[]): void {
-    paint(cells, Float64Array.from(corners.flat()), ...this.#corner, 1 / CELL, 1 / CELL, cover);
+  #paint(cells: Bitmap, corners: Float64Array): void {
+    paint(cells, corners, ...this.#corner, 1 / CELL, 1 / CELL, cover);
   }
 }
 
-const sheets = new WeakMap<Flat, Map<string, Sheet>>();
+const sheets = new WeakMap<Flat, Map<string, Sheet[]>>();
 
 /** A face of a part that lies so, to be read straight, and turned by a quarter. */
 export function sheetsOf(mesh: Mesh, flat: Flat, rotation: Quaternion): Sheet[] {
   if (flat.triangles.length === 0) return [];
-  const u = straightOn(mesh, flat, rotation);
-  const known = sheets.get(flat) ?? new Map<string, Sheet>();
+  const known = sheets.get(flat) ?? new Map<string, Sheet[]>();
   sheets.set(flat, known);
-  return [u, cross(flat.normal, u)].map((way) => {
-    const key = way.map((part) => part.toFixed(4)).join();
-    const sheet = known.get(key) ?? new Sheet(mesh, flat, way);
-    known.set(key, sheet);
-    return sheet;
-  });
+  const key = JSON.stringify(rotation);
+  const told = known.get(key);
+  if (told) return told;
+  const u = straightOn(mesh, flat, rotation);
+  const made = [u, cross(flat.normal, u)].map((way) => new Sheet(mesh, flat, way));
+  known.set(key, made);
+  return made;
+}
+
+/** In parts of the largest: faces this near to it are as good as equal. */
+const EQUAL = 0.98;
+
+/** The largest face first; of equal ones the one that is free, and of those the upper. */
+export function byPreference(mesh: Mesh, rotation: Quaternion): Flat[] {
+  const flats = flatsOf(mesh);
+  const most = flats[0]?.area ?? 0;
+  const worth = new Map(
+    flats.map((flat) => {
+      const [sheet] = flat.area > EQUAL * most ? sheetsOf(mesh, flat, rotation) : [];
+      return [flat, (sheet?.area ?? flat.area) * (1 + 0.001 * upwards(flat, rotation))];
+    }),
+  );
+  return flats.toSorted((a, b) => (worth.get(b) as number) - (worth.get(a) as number));
 }
 
 /** Whether a face takes a mark with `clear` mm around it. */
 export function isOn(mesh: Mesh, flat: Flat, mark: Lying, clear: number): boolean {
-  const box = under(mark, clear, cornersIn(mesh, flat));
+  const v = cross(mark.normal, mark.u);
+  const box = under(mark, clear, cornersOn(mesh, flat, mark.u, v));
   return box.count() === box.width * box.height;
 }
 
 /** Whether two marks overlap. */
 export function meets(mark: Lying, other: Lying): boolean {
-  const aside = dot(minus(other.origin, mark.origin), mark.normal);
-  if (dot(mark.normal, other.normal) < 0.99 || Math.abs(aside) > 0.1) return false;
-  const [a, b, c, d] = cornersOf(other);
-  return under(mark, 0, [a, b, c, a, c, d]).count() > 0;
+  const face = { normal: mark.normal, plane: dot(mark.origin, mark.normal) };
+  if (!isBeside(other, face)) return false;
+  return under(mark, 0, boxOn(other, mark.u, cross(mark.normal, mark.u))).count() > 0;
 }
 
 /** The cells of a mark's box, and `clear` mm around it, that triangles cover. */
-function under(mark: Lying, clear: number, triangles: Vector[]): Bitmap {
-  const v = cross(mark.normal, mark.u);
-  const corners = triangles.flatMap((corner) => {
-    const away = minus(corner, mark.origin);
-    return [dot(mark.u, away), dot(v, away)];
-  });
-  const [across, up] = [mark.w + 2 * clear, mark.h + 2 * clear];
+function under({ origin, u, normal, w, h }: Lying, clear: number, corners: Float64Array): Bitmap {
+  const [across, up] = [w + 2 * clear, h + 2 * clear];
   const box = new Bitmap(Math.ceil(across / CELL), Math.ceil(up / CELL));
-  const scales = [box.width / across, box.height / up] as const;
-  paint(box, Float64Array.from(corners), -clear, -clear, ...scales, cover);
+  const [a, b] = [dot(u, origin) - clear, dot(cross(normal, u), origin) - clear];
+  paint(box, corners, a, b, box.width / across, box.height / up, cover);
   return box;
 }
-
-const least = (numbers: number[]) => numbers.reduce((a, b) => Math.min(a, b));
-const most = (numbers: number[]) => numbers.reduce((a, b) => Math.max(a, b));
