@@ -3,8 +3,8 @@ import { hull, type Outline, type Point } from "../../pages/view3d/outline";
 import { overhangs } from "../../pages/view3d/supports/overhangs";
 import { flatsAround } from "./hull";
 import type { Mesh } from "./mesh";
-import { matrixOf, STRAIGHT, times, turnTo, yawTurn } from "./turn";
-import { dot, type Vector } from "./vectors";
+import { after, matrixOf, STRAIGHT, turnTo, yawTurn } from "./turn";
+import { dot, sum, times, unit, type Vector } from "./vectors";
 
 /** The most flat areas that are tried. */
 const MOST = 24;
@@ -36,14 +36,25 @@ export function bestTurn(mesh: Mesh): Quaternion {
     least = cost;
     best = normal;
   }
-  return best === DOWN ? STRAIGHT : squared(mesh, turnTo(best, DOWN));
+  return best === DOWN ? STRAIGHT : squared(mesh, turnTo(exactly(mesh, best), DOWN));
+}
+
+/** The direction in which the surface that touches the plate faces, where there is any. */
+function exactly(mesh: Mesh, down: Vector): Vector {
+  const { normals } = mesh.facets;
+  const { lowest } = footOf(mesh, down, turnTo(down, DOWN));
+  const ways = touching(mesh, down, lowest).map((triangle): Vector => {
+    const [x = 0, y = 0, z = 0] = normals.subarray(3 * triangle, 3 * triangle + 3);
+    return times([x, y, z], mesh.solid.areas[triangle] as number);
+  });
+  return ways.length > 0 ? unit(sum(...ways)) : down;
 }
 
 /** The same face down, square to the plate and turned as little as that takes. */
 function squared(mesh: Mesh, turn: Quaternion): Quaternion {
   const yaw = mesh.square(turn);
   return [0, 90, 180, 270]
-    .map((quarter) => times(yawTurn(yaw + quarter), turn))
+    .map((quarter) => after(turn, yawTurn(yaw + quarter)))
     .reduce((a, b) => (Math.abs(b.W) > Math.abs(a.W) + 1e-6 ? b : a));
 }
 
@@ -52,11 +63,11 @@ function costOf(mesh: Mesh, down: Vector): number {
   const turn = turnTo(down, DOWN);
   const { lowest, height, foot } = footOf(mesh, down, turn);
   const turned = { x: turn.X, y: turn.Y, z: turn.Z, w: turn.W };
-  const hanging = overhangs(mesh.facets, turned, lowest).reduce(
-    (sum, triangle) => sum + (areas[triangle] as number),
-    0,
-  );
-  const loose = Math.max(0, 1 - touching(mesh, down, lowest) / (HOLD * surface));
+  const areaOf = (triangles: number[]) =>
+    triangles.reduce((sum, triangle) => sum + (areas[triangle] as number), 0);
+  const hanging = areaOf(overhangs(mesh.facets, turned, lowest));
+  const held = areaOf(touching(mesh, down, lowest));
+  const loose = Math.max(0, 1 - held / (HOLD * surface));
   const shaky = Math.max(0, 1 - firmness(mesh, down, turn, lowest, foot) / FIRM);
   return (
     hanging +
@@ -95,17 +106,16 @@ function aboveOf(turn: Quaternion): (x: number, y: number, z: number) => Point {
   return (x, y, z) => [xx * x + xy * y + xz * z, yx * x + yy * y + yz * z];
 }
 
-/** How much of the surface lies on the plate, in mm². */
-function touching({ facets, solid }: Mesh, [x, y, z]: Vector, lowest: number): number {
+/** The triangles that lie on the plate. */
+function touching({ facets }: Mesh, [x, y, z]: Vector, lowest: number): number[] {
   const { normals, middles, triangles } = facets;
-  let area = 0;
+  const along = (of: Float32Array, i: number) =>
+    x * (of[i] as number) + y * (of[i + 1] as number) + z * (of[i + 2] as number);
+  const found: number[] = [];
   for (let t = 0, i = 0; t < triangles; t++, i += 3) {
-    const along = (of: Float32Array) =>
-      x * (of[i] as number) + y * (of[i + 1] as number) + z * (of[i + 2] as number);
-    if (along(normals) < 0.999 || -along(middles) > lowest + NEAR) continue;
-    area += solid.areas[t] as number;
+    if (along(normals, i) > 0.999 && -along(middles, i) < lowest + NEAR) found.push(t);
   }
-  return area;
+  return found;
 }
 
 /** By how many degrees it can be tilted before it falls. */

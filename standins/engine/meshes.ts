@@ -2,10 +2,11 @@ import { cornersIn } from "../../pages/view3d/stl";
 import { cube, Mesh } from "./mesh";
 
 /** In bytes of corners; what was used longest ago goes first. */
-const MOST = 2 ** 29;
+const MOST = 2 ** 28;
 
-/** In mm. A part this long was told in another unit. */
+/** In mm. A longer part was told in another unit, and what is beyond all measure is no length. */
 const LARGEST = 2000;
+const BEYOND = 1e6;
 
 /** The meshes that the pages sent, by their keys. */
 export class Meshes {
@@ -17,7 +18,7 @@ export class Meshes {
       const corners = cornersIn(bytes);
       if (corners.length === 0) return "it holds no triangles";
       const size = longestSide(corners);
-      if (!Number.isFinite(size)) return "it is damaged";
+      if (!(size < BEYOND)) return "it is damaged";
       if (size > LARGEST) return `it is ${Math.round(size / 1000)} m long`;
       this.#held.set(key, new Mesh(corners));
       return "";

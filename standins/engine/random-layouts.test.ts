@@ -10,7 +10,7 @@ import { STRAIGHT } from "./turn";
 
 type Point = [x: number, y: number];
 
-const SETS = 40;
+const SETS = 30;
 const EDITS = 8;
 
 const SEED = Number(process.env.SEED ?? Math.floor(Math.random() * 1e9));

@@ -28,6 +28,9 @@ export class Stance {
     private readonly turn: Matrix,
   ) {
     this.shadow = shadowOf(corners, turn, CELL);
+    const { cells } = this.shadow;
+    // A sheet without thickness that stands upright has no shadow, and still takes room.
+    if (cells.count() === 0) for (let y = 0; y < cells.height; y++) cells.fill(y, 0, cells.width);
   }
 
   /** What it covers, in cells of `FINE` mm. */

@@ -65,8 +65,8 @@ export function yawTurn(degrees: number): Quaternion {
   return { X: 0, Y: 0, Z: Math.sin(half), W: Math.cos(half) };
 }
 
-/** The turn `b` and then `a`. */
-export function times(a: Quaternion, b: Quaternion): Quaternion {
+/** One turn after another. */
+export function after(b: Quaternion, a: Quaternion): Quaternion {
   return {
     X: a.W * b.X + a.X * b.W + a.Y * b.Z - a.Z * b.Y,
     Y: a.W * b.Y - a.X * b.Z + a.Y * b.W + a.Z * b.X,

@@ -72,7 +72,7 @@ function firstFree({ bits, across }: Bitmap, row: number, last: number): number 
   return -1;
 }
 
-/** Cells that a place further from the corner may cost for each that it lies away. */
+/** What a cell further from the corner costs, in cells of free ground. */
 const AWAY = 1;
 
 /** Where the piece and the room around it take least of what is free. */

@@ -73,7 +73,9 @@ export function markOnFace(
   const way = unit(vectorOf(normal));
   const at = vectorOf(point);
   const sheets = sheetsOf(mesh, flatAt(mesh, way, dot(way, at)), item.rotation ?? STRAIGHT);
-  for (let cap = place?.CapHeight ?? USUAL; cap >= LEAST; cap -= STEP) {
+  const usual = Math.max(LEAST, place?.CapHeight ?? USUAL);
+  for (let less = 0; usual - less > LEAST - STEP; less += STEP) {
+    const cap = Math.max(LEAST, usual - less);
     const size = { ...boxOf(lines, cap), capHeight: cap };
     for (const sheet of sheets) {
       const lying = sheet.place(size, clearAround(size), sheet.spotOf(at), others);
