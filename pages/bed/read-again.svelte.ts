@@ -7,8 +7,10 @@ const GATHER_MS = 150;
 /** Has a document read again whenever the server tells of a change of any of its plates. */
 export function readAgain(document: () => Editor | undefined): void {
   const editor = $derived(document());
-  // Only which plates there are: followed as records, each answer would lead to the next question.
+  // Not the plates themselves: each answer would lead to the next question.
   const plates = $derived(editor?.plates.map(({ id }) => id).join() ?? "");
+  const set = $derived(editor?.setId);
+  const version = $derived(editor?.bed?.version);
   $effect(() => {
     if (!editor) return;
     for (const id of ["", editor.id, ...plates.split(",")]) live.bedTicks.get(id);
@@ -16,7 +18,7 @@ export function readAgain(document: () => Editor | undefined): void {
     return () => clearTimeout(timer);
   });
   $effect(() => {
-    void [editor?.setId, editor?.bed?.version];
+    void [set, version];
     editor?.readVersions();
   });
 }

@@ -45,3 +45,11 @@ export function subtitleOf(groups: QueueGroups, ends: Ends | undefined): string 
   if (!ends.when) return `${words}, done once its slicing is`;
   return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}`;
 }
+
+/** Where queued beds are arranged together, each with the others of its set; empty for none. */
+export function arrangeRoute(beds: readonly Bed[]): string {
+  const [first] = beds;
+  if (!first) return "";
+  const sets = new Set(beds.map(({ groupId }) => groupId));
+  return `/bed/${first.id}?view=${[...sets].join(",")}&arrange=queue`;
+}

@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import { Code, ConnectError } from "@connectrpc/connect";
+import { flushSync } from "svelte";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BedSchema, BedService } from "../../protocol";
+import { router } from "../data/router.svelte";
+import { FakeBeds, plates } from "../editor/fake-beds";
+import { serve } from "../server/fake-server";
+import { live } from "../server/live.svelte";
+import { type AskedBed, BedPage } from "./bed-page.svelte";
+import { press } from "./keys";
+
+let end = () => {};
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("quarn", { track: vi.fn() });
+});
+afterEach(() => {
+  end();
+  vi.useRealTimers();
+});
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+/** The page as the window keeps it, asked for a bed by `go`. */
+function open(server: FakeBeds) {
+  serve(server.routes);
+  const asked = $state<AskedBed>({ id: "", view: [], opening: 0, arranging: false, active: false });
+  let page: BedPage | undefined;
+  const go = async (id: string, opening = asked.opening + 1) => {
+    Object.assign(asked, { id, opening, active: opening > 0 });
+    end = page
+      ? end
+      : $effect.root(() => {
+          page = new BedPage(asked);
+        });
+    flushSync();
+    await pass(200);
+    return page as BedPage;
+  };
+  return { asked, go };
+}
+
+test("a bed is read once, and again only when the server tells of a change of it", async () => {
+  const server = new FakeBeds(...plates("A1:a0 B1:b0"));
+  const { go } = open(server);
+  // Made ahead of any visit, the page reads the bed and opens nothing.
+  const page = await go("A1", 0);
+  expect([page.bed?.id, page.editor?.look]).toEqual(["A1", undefined]);
+  await go("A1");
+  expect(page.editor?.look).toMatchObject({ id: "A1" });
+
+  await pass(1000);
+  server.calls = [];
+  await pass(10_000);
+  expect(server.calls).toEqual([]);
+  for (const id of ["A1", "B1", "other"]) live.bedTicks.tick(id);
+  await pass(1000);
+  expect(server.calls).toEqual(["listBeds"]);
+});
+
+test("keys do what the page shows they do, and others go on", async () => {
+  const { go } = open(new FakeBeds(...plates("A2:a0 b0")));
+  const page = await go("A2");
+  const keys = (text: string) => [...text].map((key) => press(page, { key, repeat: false }));
+  expect([keys("f"), page.mode]).toEqual([[true], "lay"]);
+  if (page.editor) page.editor.chosen = ["a", "b"];
+  flushSync();
+  expect([page.mode, keys("fiz"), page.mode]).toEqual(["move", [false, false, false], "move"]);
+  keys("PXh");
+  expect([page.mode, page.overhangs]).toEqual(["remove", true]);
+  expect([keys("lsxv"), page.sliced, page.supports]).toEqual([
+    [true, false, false, false],
+    true,
+    false,
+  ]);
+  // Another visit finds the plates as they are edited.
+  await go("A2");
+  expect([page.mode, page.sliced]).toEqual(["move", false]);
+});
+
+test("each arrival makes a bed, and leads to it only who still waits", async () => {
+  const server = new FakeBeds();
+  const made: (() => void)[] = [];
+  let refusal = "";
+  const { go } = open(server);
+  serve((router) => {
+    server.routes(router);
+    router.service(BedService, {
+      createBed: async ({ folderId }) => {
+        if (refusal) throw new ConnectError(refusal, Code.FailedPrecondition);
+        await new Promise<void>((resolve) => made.push(resolve));
+        return { bed: create(BedSchema, { id: `new in ${folderId}` }) };
+      },
+    });
+  });
+  router.go("/bed/new?folder=F");
+  const page = await go("new");
+  await go("new");
+  expect(made).toHaveLength(1);
+  made.pop()?.();
+  await pass();
+  expect(router.path).toBe("/bed/new in F");
+
+  router.go("/bed/new");
+  await go("new");
+  router.go("/queue");
+  made.pop()?.();
+  await pass();
+  expect(router.path).toBe("/queue");
+
+  refusal = "There is no room left";
+  router.go("/bed/new");
+  await go("new");
+  expect(page.newBed.problem).toBe(refusal);
+  refusal = "";
+  await go("new");
+  expect(page.newBed.problem).toBe("");
+});
