@@ -46,10 +46,19 @@ export class PlateView {
     transparent: true,
     opacity: 0.9,
   });
+  /** Takes up the depth before parts that are seen through, so that only their nearest faces show. */
+  readonly #veilMaterial = new MeshBasicMaterial({
+    colorWrite: false,
+    transparent: true,
+    polygonOffset: true,
+    polygonOffsetFactor: 1,
+    polygonOffsetUnits: 1,
+  });
   readonly #cut = new Plane(new Vector3(0, 0, -1));
   #plate: Plate | undefined;
   #plateKey = "";
   #parts: Mesh | undefined;
+  #veil: Mesh | undefined;
   #which = "";
   #creases: ReturnType<typeof creaseSet> | undefined;
   #patches: Mesh | undefined;
@@ -102,7 +111,10 @@ export class PlateView {
     parts.renderOrder = 1;
     pickUnder(parts, () => this.#layer ?? Number.POSITIVE_INFINITY);
     this.#parts = parts;
-    this.#view.scene.add(parts);
+    this.#veil = new Mesh(geometry, this.#veilMaterial);
+    this.#veil.renderOrder = 0.5;
+    this.#view.scene.add(parts.add(this.#veil));
+    this.#restyle();
     this.#close();
     setTimeout(() => this.#grow(parts));
     const fresh = which !== this.#which;
@@ -156,6 +168,7 @@ export class PlateView {
     for (const material of [
       this.#material,
       this.#lidMaterial,
+      this.#veilMaterial,
       this.#patchMaterial,
       this.#toolpathMaterial,
     ])
@@ -187,15 +200,16 @@ export class PlateView {
   /** While supports show, parts are seen through. */
   #restyle(): void {
     const through = this.#toolpaths?.visible === true;
-    const material = this.#material;
-    if (material.transparent !== through) {
+    if (this.#veil) this.#veil.visible = through;
+    for (const material of [this.#material, this.#lidMaterial]) {
+      if (material.transparent === through) continue;
       material.transparent = through;
       material.opacity = through ? SEE_THROUGH : 1;
       material.depthWrite = !through;
       material.needsUpdate = true;
     }
     if (this.#creases) {
-      const { color, opacity } = creaseColor(material.color);
+      const { color, opacity } = creaseColor(this.#material.color);
       this.#creases.material.color.copy(color);
       this.#creases.material.opacity = opacity;
       this.#creases.visible = !through;

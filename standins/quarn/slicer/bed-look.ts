@@ -29,8 +29,6 @@ export function bedPicture(width: number, depth: number): Uint8Array {
   const along = ticks(depth, (at, size) => `M${RIM} ${RIM + depth - at}h${size}`);
   return new TextEncoder().encode(
     `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="0 0 ${w} ${h}">` +
-      `<rect width="${w}" height="${h}" fill="#4d5157"/>` +
-      `<rect x="${RIM}" y="${RIM}" width="${width}" height="${depth}" rx="3" fill="#565b62"/>` +
       `<rect x="${RIM}" y="${RIM}" width="${width}" height="${depth}" rx="3" ${line} stroke-width=".6"/>` +
       `<path d="${across}${along}" ${line} stroke-width=".4"/>` +
       `<text x="${w / 2}" y="${h - 4}" text-anchor="middle" font-family="sans-serif" font-size="7" fill="#fff" fill-opacity=".7">Front</text>` +
