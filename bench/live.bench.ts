@@ -1,5 +1,5 @@
-import type { Page } from "playwright-core";
 import { type Application, openApplication } from "../tests/application";
+import { busiest } from "./busiest";
 
 const EVENTS_A_SECOND = 200;
 const SECONDS = 5;
@@ -7,32 +7,8 @@ const SECONDS = 5;
 const SETTLED_MS = 8000;
 /** How many bytes the beds take. */
 const COPY = 6_000_000;
-const MARK = "measured window";
-
-interface Event {
-  name: string;
-  pid: number;
-  tid: number;
-  /** The thread's own time in µs, without what others made it wait. */
-  tdur?: number;
-}
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-
-/** The longest that a page was busy at a stretch meanwhile, in ms: so long may a click wait. */
-async function busiest(page: Page, meanwhile: () => Promise<unknown>): Promise<number> {
-  const browser = page.context().browser();
-  await browser?.startTracing(page, { categories: ["toplevel", "blink.user_timing"] });
-  await page.evaluate((mark) => performance.mark(mark), MARK);
-  await meanwhile();
-  const trace = await browser?.stopTracing();
-  const { traceEvents } = JSON.parse(String(trace)) as { traceEvents: Event[] };
-  const window = traceEvents.find(({ name }) => name === MARK);
-  const times = traceEvents
-    .filter(({ pid, tid }) => pid === window?.pid && tid === window.tid)
-    .map(({ tdur = 0 }) => tdur / 1000);
-  return Math.max(...times);
-}
 
 /** Every printer in turn, hotter and further each time. */
 async function printAway({ simulation }: Application): Promise<void> {

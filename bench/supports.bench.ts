@@ -1,27 +1,14 @@
-import { TorusKnotGeometry } from "three";
 import { boxOf, read } from "../pages/view3d/part-mesh";
 import { areasOf } from "../pages/view3d/supports/areas";
 import { estimateSupports } from "../pages/view3d/supports/estimate";
 import { facingDown, overhangs } from "../pages/view3d/supports/overhangs";
 import type { SupportWant } from "../pages/view3d/supports/wants";
+import { knot } from "./knot";
 import { median } from "./median";
 
 /** In ms: how often a brush stroke asks for a new estimate. */
 const STROKE = 150;
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };
-
-/** A knotted tube of 400,000 triangles, as the bytes of a binary STL file. */
-function knot(): Uint8Array {
-  const corners = new TorusKnotGeometry(60, 18, 1000, 200).toNonIndexed().getAttribute("position");
-  const triangles = corners.count / 3;
-  const view = new DataView(new ArrayBuffer(84 + 50 * triangles));
-  view.setUint32(80, triangles, true);
-  for (let i = 0; i < 3 * corners.count; i++) {
-    const at = 96 + 50 * Math.floor(i / 9) + 4 * (i % 9);
-    view.setFloat32(at, corners.array[i] ?? 0, true);
-  }
-  return new Uint8Array(view.buffer);
-}
 
 /** Overhangs and support estimates of a part with many triangles. */
 export default async function measure(): Promise<string[]> {

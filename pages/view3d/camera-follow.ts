@@ -40,6 +40,11 @@ export class CameraFollow {
     this.#view = view;
   }
 
+  /** The camera has been put to something. */
+  get framed(): boolean {
+    return this.#framed !== undefined;
+  }
+
   /** Puts the camera to all that is shown. */
   frame(): void {
     const { camera, controls, shows, measure, draw } = this.#view;

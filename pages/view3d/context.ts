@@ -3,7 +3,6 @@ import {
   type Plane,
   PMREMGenerator,
   type Scene,
-  type Texture,
   WebGLRenderer,
   type WebGLRenderTarget,
 } from "three";
@@ -11,9 +10,16 @@ import { RoomEnvironment } from "three/addons/environments/RoomEnvironment.js";
 
 /** How far the light of the surroundings is blurred. */
 const BLUR = 0.04;
+/** So soft a light needs few pixels a side. */
+const SIZE = 64;
+/** How long the context outlives the last view, in ms: the next one often opens soon. */
+const KEPT_MS = 20_000;
 
 export interface Picture {
   canvas: HTMLCanvasElement;
+  /** In the screen's own pixels. */
+  width: number;
+  height: number;
   scene: Scene;
   camera: Camera;
   /** Cut away what lies beyond them. */
@@ -27,59 +33,114 @@ export interface Picture {
  */
 export class Context {
   readonly #canvas = new OffscreenCanvas(1, 1);
-  readonly #renderer = new WebGLRenderer({
-    canvas: this.#canvas,
-    alpha: true,
-    antialias: true,
-    stencil: true,
-  });
-  readonly #views = new Set<() => void>();
+  readonly #renderer: WebGLRenderer;
+  /** Without graphics hardware, a picture takes long and whoever takes it before it is done waits. */
+  readonly #quick: boolean;
+  readonly #views = new Map<HTMLCanvasElement, () => void>();
+  /** What is still to be drawn, the newest for each view. */
+  readonly #asked = new Map<HTMLCanvasElement, Picture>();
+  #busy = false;
   #room: WebGLRenderTarget | undefined;
 
   constructor() {
+    this.#renderer = new WebGLRenderer({
+      canvas: this.#canvas,
+      alpha: true,
+      antialias: true,
+      stencil: true,
+    });
+    const gl = this.#renderer.getContext();
+    const names = gl.getExtension("WEBGL_debug_renderer_info");
+    const name = names ? String(gl.getParameter(names.UNMASKED_RENDERER_WEBGL)) : "";
+    this.#quick = !/software|swiftshader|llvmpipe|basic render/i.test(name);
     this.#renderer.setClearColor(0x000000, 0);
     // After the graphics hardware was reset, the library makes all but the surroundings anew.
-    this.#canvas.addEventListener("contextrestored", () => this.#restored());
-    this.#canvas.addEventListener("webglcontextrestored", () => this.#restored());
+    this.#canvas.addEventListener("webglcontextrestored", () => {
+      this.#room = undefined;
+      for (const redraw of this.#views.values()) redraw();
+    });
   }
 
-  #restored(): void {
-    this.#room = undefined;
-    for (const redraw of this.#views) redraw();
+  /** Draws at once, but for the first picture and without hardware. */
+  draw(picture: Picture): void {
+    this.#asked.set(picture.canvas, picture);
+    if (!this.#busy) this.#next();
+  }
+
+  #next(): void {
+    const [picture] = this.#asked.values();
+    // While the context is lost, views keep their last picture.
+    if (!picture || this.#renderer.getContext().isContextLost()) return;
+    picture.scene.environment = this.#room?.texture ?? null;
+    if (!this.#room) {
+      this.#room = this.#surroundings();
+      picture.scene.environment = this.#room.texture;
+      this.#wait(
+        this.#renderer.compileAsync(picture.scene, picture.camera).then(() => this.#done()),
+      );
+      return;
+    }
+    this.#asked.delete(picture.canvas);
+    this.#render(picture);
+    if (this.#quick) {
+      this.#hand(picture);
+      this.#next();
+    } else this.#wait(this.#done().then(() => this.#hand(picture)));
+  }
+
+  async #wait(work: Promise<unknown>): Promise<void> {
+    this.#busy = true;
+    await work;
+    this.#busy = false;
+    this.#next();
   }
 
   /** The light of a neutral room. */
-  get surroundings(): Texture {
-    if (!this.#room) {
-      const generator = new PMREMGenerator(this.#renderer);
-      const room = new RoomEnvironment();
-      this.#room = generator.fromScene(room, BLUR);
-      room.dispose();
-      generator.dispose();
-    }
-    return this.#room.texture;
+  #surroundings(): WebGLRenderTarget {
+    const generator = new PMREMGenerator(this.#renderer);
+    const room = new RoomEnvironment();
+    const light = generator.fromScene(room, BLUR, 0.1, 100, { size: SIZE });
+    room.dispose();
+    generator.dispose();
+    return light;
   }
 
-  /** Draws as large as the canvas is. */
-  draw({ canvas, scene, camera, planes }: Picture): void {
-    const { width, height } = canvas;
-    // The view keeps its last picture meanwhile.
-    if (this.#renderer.getContext().isContextLost()) return;
+  #render({ width, height, scene, camera, planes }: Picture): void {
     if (this.#canvas.width !== width || this.#canvas.height !== height)
       this.#renderer.setSize(width, height, false);
-    scene.environment = this.surroundings;
     this.#renderer.clippingPlanes = planes;
     this.#renderer.render(scene, camera);
-    canvas
-      .getContext("bitmaprenderer")
-      ?.transferFromImageBitmap(this.#canvas.transferToImageBitmap());
   }
 
-  /** `redraw` is called when pictures are to be made anew; gives back what ends the use. */
-  use(redraw: () => void): () => void {
-    this.#views.add(redraw);
+  #hand({ canvas, width, height }: Picture): void {
+    const picture = this.#canvas.transferToImageBitmap();
+    // A new size empties a canvas.
+    if (canvas.width !== width) canvas.width = width;
+    if (canvas.height !== height) canvas.height = height;
+    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(picture);
+  }
+
+  /** Once all that was asked of the graphics hardware is done. */
+  #done(): Promise<void> {
+    const gl = this.#renderer.getContext() as WebGL2RenderingContext;
+    const fence = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+    gl.flush();
+    return new Promise((done) => {
+      const look = () => {
+        const open = fence && gl.getSyncParameter(fence, gl.SYNC_STATUS) === gl.UNSIGNALED;
+        if (open && !gl.isContextLost()) setTimeout(look, 4);
+        else done();
+      };
+      setTimeout(look);
+    });
+  }
+
+  /** `redraw` is called when the picture is to be made anew; gives back what ends the use. */
+  use(canvas: HTMLCanvasElement, redraw: () => void): () => void {
+    this.#views.set(canvas, redraw);
     return () => {
-      this.#views.delete(redraw);
+      this.#views.delete(canvas);
+      this.#asked.delete(canvas);
       if (this.#views.size === 0) setTimeout(() => this.#views.size === 0 && this.#end(), KEPT_MS);
     };
   }
@@ -92,8 +153,6 @@ export class Context {
   }
 }
 
-/** How long the context outlives the last view, in ms: the next one often opens soon. */
-const KEPT_MS = 20_000;
 let context: Context | undefined;
 
 /** Fails where the page can get no 3D context. */

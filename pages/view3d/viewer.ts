@@ -113,7 +113,7 @@ export class Viewer {
     window.addEventListener("pointercancel", letGo, { signal });
 
     this.#undo = [
-      this.#context.use(() => this.draw()),
+      this.#context.use(canvas, () => this.draw()),
       keepShown((geometry) => this.parts().some((mesh) => mesh.geometry === geometry)),
       attachViewKeys(canvas, camera, controls),
       followChoices(this),
@@ -219,10 +219,18 @@ export class Viewer {
     cancelAnimationFrame(this.#pending);
     this.#pending = 0;
     const { camera, canvas, scene } = this;
-    if (this.#follow.width === 0) return;
+    if (!this.#follow.framed) return;
     this.#seeUnder();
     this.#cube?.turn();
-    this.#context.draw({ canvas, scene, camera, planes: this.#planes });
+    const ratio = Math.min(devicePixelRatio, 2);
+    this.#context.draw({
+      canvas,
+      width: Math.round(this.#follow.width * ratio),
+      height: Math.round(this.#follow.height * ratio),
+      scene,
+      camera,
+      planes: this.#planes,
+    });
     this.after?.();
   }
 
@@ -244,11 +252,8 @@ export class Viewer {
   #resize(): void {
     const { clientWidth: width, clientHeight: height } = this.host;
     if (width === 0 || height === 0) return;
-    const ratio = Math.min(devicePixelRatio, 2);
-    this.canvas.width = Math.round(width * ratio);
-    this.canvas.height = Math.round(height * ratio);
     this.#follow.resized(width, height);
-    // At once: a canvas of a new size is empty.
+    // At once, so that the old picture is not seen stretched.
     this.#render();
   }
 

@@ -65,9 +65,10 @@ test("parts are read once for each file, however often their record comes", asyn
   files.set("a", fetched);
   open({ slice: slice("a"), of: "bed" });
   await vi.waitFor(() => expect(panel.ready).toBe(true));
+  told.length = 0;
   asked = { slice: slice("a"), of: "bed" };
   flushSync();
-  expect(fetched).toHaveBeenCalledOnce();
+  expect([fetched.mock.calls.length, told]).toEqual([1, []]);
 });
 
 test("an answer that was overtaken is dropped, and a failure goes with the next success", async () => {

@@ -46,9 +46,11 @@ export class PlatePanel {
     const { slice, model, room } = this.#asked;
     return sliced(slice, live.catalog, model, room);
   });
-  // Records come anew with every read; only another file is another plate.
+  // Records come anew with every read: what is drawn follows only what they say.
   readonly #mesh = $derived(this.#drawn.mesh);
   readonly #review = $derived(this.#drawn.review);
+  readonly #color = $derived.by(() => this.#drawn.color || this.#asked.color || "");
+  readonly #fit = $derived.by(() => this.#asked.fit ?? "plate");
   readonly #of = $derived.by(() => this.#asked.of);
 
   layers = $derived(layersIn(this.#top, this.#drawn.layerHeight));
@@ -67,8 +69,8 @@ export class PlatePanel {
       const { width, depth, look } = this.#drawn;
       if (live.catalog || asked.room) this.view?.setPlate(width, depth, look);
     });
-    $effect(() => this.view?.setColor(this.#drawn.color || asked.color || ""));
-    $effect(() => this.view?.setFit(asked.fit ?? "plate"));
+    $effect(() => this.view?.setColor(this.#color));
+    $effect(() => this.view?.setFit(this.#fit));
     $effect(() => this.view?.setLayer(this.layer < this.layers ? this.height : undefined));
     $effect(() => this.#drawParts());
     $effect(() => this.#drawReview());

@@ -217,18 +217,17 @@ export class PlateView {
     this.#view.draw();
   }
 
+  /** Nothing without parts, so that the plate alone is not drawn before them. */
   #framedBox(): Box3 | undefined {
-    const plate =
-      this.#plate &&
-      new Box3(new Vector3(0, 0, -THICKNESS), new Vector3(this.#plate.width, this.#plate.depth, 0));
     const parts = this.#parts?.geometry.boundingBox;
-    if (!parts) return plate;
-    if (this.#fit === "plate") return plate ? plate.union(parts) : parts;
+    if (!parts || !this.#plate) return parts ?? undefined;
+    const { width, depth } = this.#plate;
+    const plate = new Box3(new Vector3(0, 0, -THICKNESS), new Vector3(width, depth, 0));
+    if (this.#fit === "plate") return plate.union(parts);
     const box = parts.clone();
     const { x, y } = parts.getSize(new Vector3());
     const margin = 0.25 * Math.max(x, y) + 10;
     box.expandByVector(new Vector3(margin, margin, 0));
-    if (!plate) return box;
     for (const axis of ["x", "y"] as const) {
       box.min[axis] = Math.max(box.min[axis], plate.min[axis]);
       box.max[axis] = Math.min(box.max[axis], plate.max[axis]);
