@@ -16,14 +16,15 @@ const SIZE = 64;
 const KEPT_MS = 20_000;
 
 export interface Picture {
-  canvas: HTMLCanvasElement;
   /** In the screen's own pixels. */
   width: number;
   height: number;
   scene: Scene;
   camera: Camera;
   /** Cut away what lies beyond them. */
-  planes: Plane[];
+  planes?: Plane[];
+  /** Told the picture once it is drawn. */
+  take: (image: ImageBitmap) => void;
 }
 
 /**
@@ -36,9 +37,9 @@ export class Context {
   readonly #renderer: WebGLRenderer;
   /** Without graphics hardware, a picture takes long and whoever takes it before it is done waits. */
   readonly #quick: boolean;
-  readonly #views = new Map<HTMLCanvasElement, () => void>();
-  /** What is still to be drawn, the newest for each view. */
-  readonly #asked = new Map<HTMLCanvasElement, Picture>();
+  readonly #users = new Map<object, () => void>();
+  /** What is still to be drawn, the newest for each who asked. */
+  readonly #asked = new Map<object, Picture>();
   #busy = false;
   #room: WebGLRenderTarget | undefined;
 
@@ -57,42 +58,47 @@ export class Context {
     // After the graphics hardware was reset, the library makes all but the surroundings anew.
     this.#canvas.addEventListener("webglcontextrestored", () => {
       this.#room = undefined;
-      for (const redraw of this.#views.values()) redraw();
+      for (const redraw of this.#users.values()) redraw();
+      this.#next();
     });
   }
 
   /** Draws at once, but for the first picture and without hardware. */
-  draw(picture: Picture): void {
-    this.#asked.set(picture.canvas, picture);
-    if (!this.#busy) this.#next();
+  draw(user: object, picture: Picture): void {
+    this.#asked.set(user, picture);
+    this.#next();
   }
 
   #next(): void {
-    const [picture] = this.#asked.values();
+    const [next] = this.#asked;
     // While the context is lost, views keep their last picture.
-    if (!picture || this.#renderer.getContext().isContextLost()) return;
-    picture.scene.environment = this.#room?.texture ?? null;
-    if (!this.#room) {
-      this.#room = this.#surroundings();
-      picture.scene.environment = this.#room.texture;
-      this.#wait(
-        this.#renderer.compileAsync(picture.scene, picture.camera).then(() => this.#done()),
-      );
+    if (!next || this.#busy || this.#renderer.getContext().isContextLost()) return;
+    const [user, picture] = next;
+    const first = !this.#room;
+    this.#room ??= this.#surroundings();
+    picture.scene.environment = this.#room.texture;
+    if (first) {
+      const compiled = this.#renderer.compileAsync(picture.scene, picture.camera);
+      this.#wait(compiled.then(() => this.#done()));
       return;
     }
-    this.#asked.delete(picture.canvas);
+    this.#asked.delete(user);
     this.#render(picture);
+    const hand = () => picture.take(this.#canvas.transferToImageBitmap());
     if (this.#quick) {
-      this.#hand(picture);
+      hand();
       this.#next();
-    } else this.#wait(this.#done().then(() => this.#hand(picture)));
+    } else this.#wait(this.#done().then(hand));
   }
 
   async #wait(work: Promise<unknown>): Promise<void> {
     this.#busy = true;
-    await work;
-    this.#busy = false;
-    this.#next();
+    try {
+      await work;
+    } finally {
+      this.#busy = false;
+      this.#next();
+    }
   }
 
   /** The light of a neutral room. */
@@ -105,19 +111,11 @@ export class Context {
     return light;
   }
 
-  #render({ width, height, scene, camera, planes }: Picture): void {
+  #render({ width, height, scene, camera, planes = [] }: Picture): void {
     if (this.#canvas.width !== width || this.#canvas.height !== height)
       this.#renderer.setSize(width, height, false);
     this.#renderer.clippingPlanes = planes;
     this.#renderer.render(scene, camera);
-  }
-
-  #hand({ canvas, width, height }: Picture): void {
-    const picture = this.#canvas.transferToImageBitmap();
-    // A new size empties a canvas.
-    if (canvas.width !== width) canvas.width = width;
-    if (canvas.height !== height) canvas.height = height;
-    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(picture);
   }
 
   /** Once all that was asked of the graphics hardware is done. */
@@ -136,12 +134,12 @@ export class Context {
   }
 
   /** `redraw` is called when the picture is to be made anew; gives back what ends the use. */
-  use(canvas: HTMLCanvasElement, redraw: () => void): () => void {
-    this.#views.set(canvas, redraw);
+  use(user: object, redraw = () => {}): () => void {
+    this.#users.set(user, redraw);
     return () => {
-      this.#views.delete(canvas);
-      this.#asked.delete(canvas);
-      if (this.#views.size === 0) setTimeout(() => this.#views.size === 0 && this.#end(), KEPT_MS);
+      this.#users.delete(user);
+      this.#asked.delete(user);
+      if (this.#users.size === 0) setTimeout(() => this.#users.size === 0 && this.#end(), KEPT_MS);
     };
   }
 

@@ -113,7 +113,7 @@ export class Viewer {
     window.addEventListener("pointercancel", letGo, { signal });
 
     this.#undo = [
-      this.#context.use(canvas, () => this.draw()),
+      this.#context.use(this, () => this.draw()),
       keepShown((geometry) => this.parts().some((mesh) => mesh.geometry === geometry)),
       attachViewKeys(canvas, camera, controls),
       followChoices(this),
@@ -218,20 +218,28 @@ export class Viewer {
   #render(): void {
     cancelAnimationFrame(this.#pending);
     this.#pending = 0;
-    const { camera, canvas, scene } = this;
+    const { camera, scene } = this;
     if (!this.#follow.framed) return;
     this.#seeUnder();
     this.#cube?.turn();
     const ratio = Math.min(devicePixelRatio, 2);
-    this.#context.draw({
-      canvas,
+    this.#context.draw(this, {
       width: Math.round(this.#follow.width * ratio),
       height: Math.round(this.#follow.height * ratio),
       scene,
       camera,
       planes: this.#planes,
+      take: (image) => this.#show(image),
     });
     this.after?.();
+  }
+
+  #show(image: ImageBitmap): void {
+    // A new size empties a canvas, so it comes with the picture.
+    const { canvas } = this;
+    if (canvas.width !== image.width) canvas.width = image.width;
+    if (canvas.height !== image.height) canvas.height = image.height;
+    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(image);
   }
 
   #seeUnder(): void {

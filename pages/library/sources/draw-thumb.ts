@@ -17,11 +17,12 @@ const SIDE = 96;
 const FIELD_DEGREES = 30;
 
 /** Draws an STL file from above, in front and to the left; gives the picture's address. */
-export function drawThumb(stl: Uint8Array): string {
+export async function drawThumb(stl: Uint8Array): Promise<string> {
   const geometry = geometryIn(stl);
   const material = new MeshStandardMaterial({ color: "#a9b3be", roughness: 0.6 });
+  const scene = new Scene();
   const context = openContext();
-  const leave = context.use(() => {});
+  const leave = context.use(scene);
   try {
     geometry.computeBoundingBox();
     const { center, radius } =
@@ -35,16 +36,19 @@ export function drawThumb(stl: Uint8Array): string {
     const sun = new DirectionalLight("#ffffff", 1.8);
     sun.position.copy(center).add(new Vector3(-1, -0.8, 1.4));
     sun.target.position.copy(center);
-    const scene = new Scene();
     // Lit by these lamps alone.
     scene.environmentIntensity = 0;
     scene.add(new HemisphereLight("#ffffff", "#8890a0", 1.3), sun, sun.target);
     scene.add(new Mesh(geometry, material));
 
+    const image = await new Promise<ImageBitmap>((take) => {
+      context.draw(scene, { width: SIDE, height: SIDE, scene, camera, take });
+    });
     const canvas = document.createElement("canvas");
     canvas.width = SIDE;
     canvas.height = SIDE;
-    context.draw({ canvas, scene, camera, planes: [] });
+    canvas.getContext("2d")?.drawImage(image, 0, 0);
+    image.close();
     return canvas.toDataURL("image/png");
   } finally {
     geometry.dispose();
