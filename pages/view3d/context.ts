@@ -1,17 +1,5 @@
-import {
-  type Camera,
-  type Plane,
-  PMREMGenerator,
-  type Scene,
-  WebGLRenderer,
-  type WebGLRenderTarget,
-} from "three";
-import { RoomEnvironment } from "three/addons/environments/RoomEnvironment.js";
+import { type Camera, NeutralToneMapping, type Plane, type Scene, WebGLRenderer } from "three";
 
-/** How far the light of the surroundings is blurred. */
-const BLUR = 0.04;
-/** So soft a light needs few pixels a side. */
-const SIZE = 64;
 /** How long the context outlives the last view, in ms: the next one often opens soon. */
 const KEPT_MS = 20_000;
 
@@ -29,8 +17,7 @@ export interface Picture {
 
 /**
  * The page's one 3D context, from which every view takes its pictures. However many views there are,
- * shaders, surroundings and shared meshes are made ready once, and none of them loses its context to
- * another.
+ * shaders and shared meshes are made ready once, and none of them loses its context to another.
  */
 export class Context {
   readonly #canvas = new OffscreenCanvas(1, 1);
@@ -41,7 +28,8 @@ export class Context {
   /** What is still to be drawn, the newest for each who asked. */
   readonly #asked = new Map<object, Picture>();
   #busy = false;
-  #room: WebGLRenderTarget | undefined;
+  /** The usual shaders have been made. */
+  #warm = false;
 
   constructor() {
     this.#renderer = new WebGLRenderer({
@@ -55,9 +43,10 @@ export class Context {
     const name = names ? String(gl.getParameter(names.UNMASKED_RENDERER_WEBGL)) : "";
     this.#quick = !/software|swiftshader|llvmpipe|basic render/i.test(name);
     this.#renderer.setClearColor(0x000000, 0);
-    // After the graphics hardware was reset, the library makes all but the surroundings anew.
+    // Bright parts keep their shades.
+    this.#renderer.toneMapping = NeutralToneMapping;
+    // After the graphics hardware was reset. The library has made its own things anew by then.
     this.#canvas.addEventListener("webglcontextrestored", () => {
-      this.#room = undefined;
       for (const redraw of this.#users.values()) redraw();
       this.#next();
     });
@@ -74,12 +63,9 @@ export class Context {
     // While the context is lost, views keep their last picture.
     if (!next || this.#busy || this.#renderer.getContext().isContextLost()) return;
     const [user, picture] = next;
-    const first = !this.#room;
-    this.#room ??= this.#surroundings();
-    picture.scene.environment = this.#room.texture;
-    if (first) {
-      const compiled = this.#renderer.compileAsync(picture.scene, picture.camera);
-      this.#wait(compiled.then(() => this.#done()));
+    if (!this.#warm) {
+      this.#warm = true;
+      this.#wait(this.#compiled(picture));
       return;
     }
     this.#asked.delete(user);
@@ -101,14 +87,11 @@ export class Context {
     }
   }
 
-  /** The light of a neutral room. */
-  #surroundings(): WebGLRenderTarget {
-    const generator = new PMREMGenerator(this.#renderer);
-    const room = new RoomEnvironment();
-    const light = generator.fromScene(room, BLUR, 0.1, 100, { size: SIZE });
-    room.dispose();
-    generator.dispose();
-    return light;
+  /** Has the shaders of a first scene made while the page goes on. */
+  async #compiled({ scene, camera }: Picture): Promise<void> {
+    if (this.#quick) await this.#renderer.compileAsync(scene, camera);
+    else this.#renderer.compile(scene, camera);
+    await this.#done();
   }
 
   #render({ width, height, scene, camera, planes = [] }: Picture): void {

@@ -1,18 +1,33 @@
 import {
+  Color,
   DirectionalLight,
   HemisphereLight,
   type PerspectiveCamera,
   type Scene,
   Vector3,
 } from "three";
-import { FILL, KEY, RIM, SKY } from "./palette";
+import { FILL, KEY, RIM, ROOM, SKY } from "./palette";
 
 // Where they shine from, as the camera sees it: to the right, up, and towards the person.
 const KEY_FROM = new Vector3(-0.7, 0.9, 0.7);
 const FILL_FROM = new Vector3(0.9, -0.1, 0.5);
 const RIM_FROM = new Vector3(0.2, 0.25, -1);
 
-/** The lights of a view, which go with the camera. */
+/** What a white room's wall in front of its lamps gives at full strength; 13 % at their backs. */
+const BRIGHT = 5.6;
+const DIM = new Color(0.13, 0.13, 0.13);
+
+/**
+ * A neutral room with lamps above and in front, in place of a picture of one: that would keep the
+ * first view waiting, and parts are too dull to reflect it.
+ */
+function room(): HemisphereLight {
+  const light = new HemisphereLight(0xffffff, DIM, ROOM * BRIGHT);
+  light.position.set(0.12, -0.68, 0.72);
+  return light;
+}
+
+/** The lights of a view. All but the room's go with the camera. */
 export class Lights {
   readonly sky = new HemisphereLight(0xffffff, 0x9aa0a8, SKY);
   readonly key = new DirectionalLight(0xffffff, KEY);
@@ -20,7 +35,7 @@ export class Lights {
   readonly rim = new DirectionalLight(0xffffff, RIM);
 
   add(scene: Scene): void {
-    scene.add(this.sky, this.key, this.fill, this.rim);
+    scene.add(room(), this.sky, this.key, this.fill, this.rim);
   }
 
   /** `under`: the camera looks from below the plate. */

@@ -18,7 +18,7 @@ import { followChoices } from "./follow-choices.svelte";
 import { UP, VIEW } from "./framing";
 import { Lights } from "./lights";
 import { Overlays } from "./overlays";
-import { palette, ROOM } from "./palette";
+import { palette } from "./palette";
 import { keepShown } from "./part-cache";
 import { pivotMark } from "./pivot-mark";
 import { type BedLook, Plate } from "./plate";
@@ -82,9 +82,6 @@ export class Viewer {
     // As it will look at what is shown, so that the cube stands right before anything is.
     camera.position.copy(VIEW);
     camera.lookAt(0, 0, 0);
-    scene.environmentIntensity = ROOM;
-    // The room's up is the scene's z.
-    scene.environmentRotation.set(Math.PI / 2, 0, 0);
     this.#lights.add(scene);
     scene.add(this.#pivot);
 

@@ -36,8 +36,6 @@ export async function drawThumb(stl: Uint8Array): Promise<string> {
     const sun = new DirectionalLight("#ffffff", 1.8);
     sun.position.copy(center).add(new Vector3(-1, -0.8, 1.4));
     sun.target.position.copy(center);
-    // Lit by these lamps alone.
-    scene.environmentIntensity = 0;
     scene.add(new HemisphereLight("#ffffff", "#8890a0", 1.3), sun, sun.target);
     scene.add(new Mesh(geometry, material));
 
