@@ -20,7 +20,7 @@ export interface ColorOption {
   line?: string;
 }
 
-const NONE: StoredColor = { color: "", colorCode: "" };
+export const NO_COLOR: StoredColor = { color: "", colorCode: "" };
 
 const linesBy = new WeakMap<Catalog, Map<string, FilamentLine>>();
 
@@ -47,13 +47,13 @@ export function moveColor(
   color: string,
   code: string,
 ): StoredColor {
-  if (!color) return NONE;
+  if (!color) return NO_COLOR;
   if (!catalog?.colors.length) return { color, colorCode: code };
   const line = lineOf(catalog, preset);
   const wanted = hexOf(color);
   if (!line?.bambu) return { color: wanted, colorCode: "" };
   const same = line.colors.find((one) => one.color === wanted);
-  return same ? { color: same.color, colorCode: same.code } : NONE;
+  return same ? { color: same.color, colorCode: same.code } : NO_COLOR;
 }
 
 export function trayHolds(tray: Tray, color: string, code: string): boolean {
@@ -151,7 +151,7 @@ export function pickColor(
   line: FilamentLine | undefined,
   presetOf: (line: string) => string | undefined,
 ): StoredColor & { filament?: string } {
-  if (!option) return NONE;
+  if (!option) return NO_COLOR;
   const chosen = { color: option.color, colorCode: option.code };
   const filament = option.line && option.line !== line?.id && presetOf(option.line);
   return filament ? { filament, ...chosen } : chosen;

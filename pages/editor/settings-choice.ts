@@ -1,5 +1,7 @@
 import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../protocol";
-import { filamentIn, moveColor } from "./line-colors";
+import { withoutModel } from "../data/names";
+import { materialOf } from "../printers/filament-lines";
+import { filamentIn, lineOf, moveColor, NO_COLOR, type StoredColor } from "./line-colors";
 import { having, withParts } from "./part-edits";
 
 /**
@@ -26,6 +28,8 @@ export function withChoice(plate: Bed, choice: SettingsChoice, catalog: Catalog 
   if (fields.filament !== undefined) settings.filament = named("filaments", fields.filament);
 
   const line = filamentIn(settings);
+  if (choice.color && choice.filament === undefined)
+    Object.assign(settings, line ? colorFor(catalog, line, settings) : NO_COLOR);
   const now = { ...plate, settings };
   if (line === filamentIn(was)) return now;
   if (fields.color === undefined)
@@ -46,6 +50,22 @@ function hanging(choice: SettingsChoice): SettingsChoice {
   return more;
 }
 
+/** A colour that was chosen for plates of several filaments, as one of them has it. */
+function colorFor(
+  catalog: Catalog | undefined,
+  preset: string,
+  { color, colorCode }: StoredColor,
+): StoredColor {
+  const line = lineOf(catalog, preset);
+  const known = catalog?.colors.find(({ code }) => code === colorCode);
+  if (!catalog || !line || !known || known.filamentId === line.id) return { color, colorCode };
+  const own = moveColor(catalog, preset, color, colorCode);
+  if (own.color) return own;
+  const isAlike = materialOf(catalog, known.filamentId, known.filament) === line.material;
+  // No reel of another material has this code.
+  return { color, colorCode: isAlike ? colorCode : "" };
+}
+
 function merged(own: Record<string, string>, chosen: Record<string, string | undefined>) {
   const entries = Object.entries({ ...own, ...chosen });
   return Object.fromEntries(
@@ -53,14 +73,12 @@ function merged(own: Record<string, string>, chosen: Record<string, string | und
   );
 }
 
-const bare = (preset: string) => preset.replace(/ @BBL.*$/s, "");
-
 /** What the presets of a printer model call a preset; without a model its bare name. */
 function presetFor(
   model: string,
   presets: CatalogModel["processes" | "filaments"] | undefined,
   name: string,
 ): string {
-  if (!model) return bare(name);
-  return presets?.find((one) => bare(one.name) === bare(name))?.name ?? name;
+  if (!model) return withoutModel(name);
+  return presets?.find((one) => withoutModel(one.name) === withoutModel(name))?.name ?? name;
 }

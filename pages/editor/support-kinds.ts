@@ -1,4 +1,5 @@
 import { type Bed, type BedItem, type Catalog, type CatalogModel, Supports } from "../../protocol";
+import { withoutModel } from "../data/names";
 import { THRESHOLD } from "../view3d/supports/overhangs";
 import type { SupportWant } from "../view3d/supports/wants";
 
@@ -37,11 +38,9 @@ export function presetAngle(
   const processes = models.flatMap((model) => model.processes);
   const process =
     processes.find(({ name }) => sliced && name === sliced) ??
-    processes.find(({ name }) => named && (name === named || baseOf(name) === named));
+    processes.find(({ name }) => named && (name === named || withoutModel(name) === named));
   return process?.supportThresholdAngle || THRESHOLD;
 }
-
-const baseOf = (name: string) => name.replace(/ @BBL.*$/, "");
 
 /** The printer models that may print a bed. */
 export function modelsOf(catalog: Catalog | undefined, { settings }: Bed): CatalogModel[] {

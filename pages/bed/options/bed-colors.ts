@@ -1,0 +1,63 @@
+import type { Catalog, Printer } from "../../../protocol";
+import {
+  asStored,
+  type ColorOption,
+  chosenOf,
+  offered,
+  others,
+  type StoredColor,
+} from "../../editor/line-colors";
+import type { FilamentLine } from "../../printers/filament-lines";
+
+/** The colours that a bed or a part can print in, and the one that it does. */
+export interface BedColors {
+  /** The filament's own. */
+  offered: ColorOption[];
+  /** Of other filaments of its material, in printers now. */
+  loaded: ColorOption[];
+  /** The one chosen, if it is the filament's own. */
+  chosen: ColorOption | undefined;
+  /** The one chosen, if it is not. */
+  stored: ColorOption | undefined;
+}
+
+export function bedColors(
+  catalog: Catalog | undefined,
+  line: FilamentLine | undefined,
+  printers: readonly Printer[],
+  { color, colorCode }: StoredColor,
+): BedColors {
+  const [own, loaded] = [offered(line, printers), others(line, printers)];
+  const chosen = chosenOf(own, color, colorCode);
+  const stored =
+    color && !chosen
+      ? (chosenOf(loaded, color, colorCode) ?? asStored(catalog, line, printers, color, colorCode))
+      : undefined;
+  return { offered: own, loaded, chosen, stored };
+}
+
+/** The colours at hand: those that printers hold and the one chosen, after any colour. */
+export function swatches({ offered, chosen }: BedColors, lineName: string) {
+  const any = {
+    color: "",
+    label: "Any",
+    title: `Print from whichever tray holds ${lineName || "the filament"}`,
+  };
+  const shown = offered.filter((one) => one.printers.length > 0 || one === chosen);
+  // Some filaments have a colour twice, by other names.
+  const each = shown.filter((one) => one === shown.find(({ color }) => color === one.color));
+  return [
+    any,
+    ...each.map(({ color, name, printers }) => ({
+      color,
+      label: name,
+      title: `${lineName} ${name}, ${color}: ${printers.join(", ") || "not loaded in any printer"}`,
+    })),
+  ];
+}
+
+/** The colours whose names hold every word that was typed. */
+export function found(options: readonly ColorOption[], typed: string): ColorOption[] {
+  const words = typed.toLowerCase().split(/\s+/);
+  return options.filter(({ name }) => words.every((word) => name.toLowerCase().includes(word)));
+}
