@@ -8,6 +8,7 @@ import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor.svelte";
 import { editorFor } from "../editor/editors";
+import type { Mode } from "../editor/scene/records";
 import { underSheet } from "../kit/floating/layers";
 import { refusedHere } from "../kit/floating/refused-here";
 import { toast } from "../kit/floating/toasts.svelte";
@@ -15,9 +16,6 @@ import type { KeptBed } from "../window/kept-bed";
 import { NewBed } from "./new-bed.svelte";
 import type { Problems } from "./queueing/doubts";
 import { readAgain } from "./read-again.svelte";
-
-/** What a press or a drag on the plates does. */
-export type ToolMode = "move" | "lay" | "add" | "remove" | "erase" | "mark";
 
 /** What the window tells the page. */
 export interface AskedBed extends KeptBed {
@@ -27,9 +25,11 @@ export interface AskedBed extends KeptBed {
 
 /** What the bed page shows of the document it has open. */
 export class BedPage {
-  mode = $state<ToolMode>("move");
+  mode = $state<Mode>("move");
   overhangs = $state(false);
   supports = $state(false);
+  /** The plates in 3D, while they are there. */
+  view = $state.raw<{ turn(degrees: number): void }>();
   /** The plate open is shown sliced. */
   sliced = $state(false);
   /** Of the parts on the plates that are drawn. */

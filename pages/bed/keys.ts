@@ -1,11 +1,12 @@
+import type { Mode } from "../editor/scene/records";
 import { refusedHere } from "../kit/floating/refused-here";
-import type { BedPage, ToolMode } from "./bed-page.svelte";
+import type { BedPage } from "./bed-page.svelte";
 
 /** What a key does; `false` where it means nothing now and goes on. */
 type Rule = (page: BedPage) => unknown;
 
 const tool =
-  (mode: ToolMode, forOne = false): Rule =>
+  (mode: Mode, forOne = false): Rule =>
   (page) => {
     if (forOne && page.chosen.length > 1) return false;
     page.mode = page.mode === mode ? "move" : mode;
