@@ -92,7 +92,7 @@ const TARGETS: Record<string, Target> = {
     build: () => program("standins/account/main.ts", "build/account/main.cjs", []),
   },
   engine: {
-    from: ["standins/engine", "pages/editor/engine", "pages/view3d"],
+    from: ["standins/engine", "pages/editor/engine", "pages/editor/letters.ts", "pages/view3d"],
     makes: "resources/engine/engine.wasm",
     async build() {
       const parts = `resources/engine/engine-${process.pid}.new`;
