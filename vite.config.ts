@@ -10,6 +10,19 @@ export default defineConfig({
     emptyOutDir: true,
     target: "chrome140",
     modulePreload: false,
+    // Divided by who shares them, the modules of the start would come in a hundred files, and that
+    // takes longer than to run them. The first group that takes a module in keeps it.
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: "load", test: /preload-helper/ },
+            { name: "page", test: /window\/(start\.ts|panel\/Panel\.svelte)$/ },
+            { name: "window", test: /window\/Window\.svelte$/ },
+          ],
+        },
+      },
+    },
   },
   worker: { format: "es" },
   // Without the browser condition Svelte's server build is taken, in which effects never run.
