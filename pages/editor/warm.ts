@@ -8,8 +8,9 @@ const MOST = 32;
 export function watchBeds(page: Document): () => void {
   let last = "";
   const over = ({ target }: Event) => {
-    const marked = (target as Element).closest?.<HTMLElement>("[data-bed]");
-    const id = marked?.dataset.bed;
+    const marked = (target as Element).closest?.<HTMLElement>("[data-bed], [data-item]");
+    // The items of a list may be beds; what is none has no parts to read.
+    const id = marked?.dataset.bed ?? marked?.dataset.item;
     if (!id || id === last) return;
     last = id;
     warmBed(id);

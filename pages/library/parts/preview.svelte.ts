@@ -10,8 +10,17 @@ export class Preview {
   error = $state("");
   #sha256 = "";
 
-  /** Reads another mesh; an answer for one that was left meanwhile is dropped. */
+  /** Reads another mesh. The one that is shown stays as it is. */
   async show(sha256: string): Promise<void> {
+    if (sha256 !== this.#sha256) await this.#read(sha256);
+  }
+
+  retry(): Promise<void> {
+    return this.#read(this.#sha256);
+  }
+
+  /** An answer for a mesh that was left meanwhile is dropped. */
+  async #read(sha256: string): Promise<void> {
     this.#sha256 = sha256;
     this.part = undefined;
     this.error = "";
@@ -24,9 +33,5 @@ export class Preview {
       if (this.#sha256 === sha256) this.error = message(failure);
     }
     if (this.#sha256 === sha256) this.reading = false;
-  }
-
-  retry(): Promise<void> {
-    return this.show(this.#sha256);
   }
 }

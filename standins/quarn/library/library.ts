@@ -102,6 +102,8 @@ export class Library {
     const revision = create(RevisionSchema, {
       createdAt: BigInt(this.#quarn.clock.now()),
       deriveState: DeriveState.DONE,
+      // That of an STL file, where the part came in none.
+      size: BigInt(84 + 50 * (init.mesh?.triangles ?? 0)),
       ...init,
       id: newId(),
       number: (older[0]?.number ?? 0) + 1,

@@ -87,7 +87,6 @@ async function bringFile(
         ...one,
         createdAt,
         modifiedAt: createdAt - 3_600_000n,
-        size: BigInt(84 + (one.mesh.triangles ?? 0) * 50),
         file: { sha256: one.previewSha256, name },
       };
       if (entry) entry = library.revise(entry.id, revision).entry;

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { Bringing } from "./bringing.svelte";
+import { comingShare, comingWords } from "./coming-words";
+
+test("how far a batch of parts is", () => {
+  const batch = new Bringing("5 parts");
+  const said = () => [comingWords(batch, "the plate"), comingShare(batch)];
+  expect(said()).toEqual(["Getting them ready", undefined]);
+  const stages = ["in", "in", "failed", "bringing", "waiting"] as const;
+  batch.parts = stages.map((stage) => ({ name: stage, copies: 1, stage, why: "" }));
+  batch.doing = "bringing";
+  expect(said()).toEqual(["2 of 5 brought in, 1 failed", 60]);
+  batch.cancel();
+  expect(said()).toEqual(["Stopping…", undefined]);
+});
