@@ -91,8 +91,11 @@ function begin(cells: Bitmap, first: number, last: number): void {
     least = new Float64Array(cells.height);
     most = new Float64Array(cells.height);
   }
-  least.fill(Infinity, first, last + 1);
-  most.fill(-Infinity, first, last + 1);
+  // Mostly a few rows, for which the arrays' own `fill` is slower.
+  for (let row = first; row <= last; row++) {
+    least[row] = Infinity;
+    most[row] = -Infinity;
+  }
 }
 
 function widen(row: number, x: number): void {
