@@ -1,5 +1,5 @@
 import type { Bed, BedItem } from "../../protocol";
-import { plural } from "../data/formats";
+import { message, plural } from "../data/formats";
 import { type AskedPart, Bringing, lotName } from "../library/bringing.svelte";
 import {
   type ChosenPart,
@@ -27,15 +27,25 @@ export interface PastedPart {
   ownId: boolean;
 }
 
+type Ask = AskedPart[] | (() => Promise<AskedPart[]>);
+
+/** A part that could not be brought in, to be tried again. */
+export interface LeftOut {
+  name: string;
+  why: string;
+  ask: Ask;
+}
+
 /** Plates that new parts come to, each put where there is room. */
 export class FilledPlates extends LaidPlates implements PartsTarget {
   readonly into = "the bed";
   readonly added = "On the bed";
   readonly counts = true;
   coming = $state.raw<Bringing[]>([]);
+  leftOut = $state.raw<LeftOut[]>([]);
 
   /** Brings parts in and puts them on the plate open; fails when some could not be, after the others are. */
-  async add(ask: AskedPart[] | (() => Promise<AskedPart[]>), name: string): Promise<void> {
+  async add(ask: Ask, name: string): Promise<void> {
     const batch = new Bringing(name);
     this.coming = [...this.coming, batch];
     try {
@@ -48,9 +58,21 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
       if (parts.length > 0) await this.#putBrought(parts, batch);
       const failure = batch.failure("on the plate");
       if (failure) throw failure;
+    } catch (failure) {
+      this.leftOut = [...this.leftOut, ...leftOutOf(batch, ask, failure)];
+      throw failure;
     } finally {
       this.coming = this.coming.filter((other) => other !== batch);
     }
+  }
+
+  tryAgain(part: LeftOut): Promise<void> {
+    this.forget(part);
+    return this.add(part.ask, part.name);
+  }
+
+  forget(part: LeftOut): void {
+    this.leftOut = this.leftOut.filter((other) => other !== part);
   }
 
   async #putBrought(parts: BedItem[], batch: Bringing): Promise<void> {
@@ -143,6 +165,16 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
     await timed("plate", () => this.act("added a plate", run));
     if (made) this.open(made.id, began);
   }
+}
+
+function leftOutOf({ name, parts, stopped }: Bringing, ask: Ask, failure: unknown): LeftOut[] {
+  if (stopped) return [];
+  // It had to be read or sent first, and that failed.
+  if (parts.length === 0) return [{ name, why: message(failure), ask }];
+  return parts.flatMap(({ name, stage, why }, i) => {
+    const asked = Array.isArray(ask) ? ask.slice(i, i + 1) : ask;
+    return stage === "failed" ? { name, why, ask: asked } : [];
+  });
 }
 
 type PutOn = (plates: Bed[], plate: string, parts: BedItem[]) => Bed[] | Promise<Bed[]>;
