@@ -12,6 +12,8 @@ const isNewBed = () => router.parts.join("/") === "bed/new";
 export class NewBed {
   /** Why the last one could not be made. */
   problem = $state("");
+  /** The one made last. */
+  made = "";
   #making = false;
 
   /** Called at every arrival; one that comes while a bed is being made gets that one. */
@@ -24,6 +26,7 @@ export class NewBed {
       for (let path = ""; isNewBed() && path !== router.path; ) {
         path = router.path;
         const id = await madeFor(router.query);
+        this.made = id;
         if (router.path === path) router.replace(`/bed/${id}`);
       }
     } catch (failure) {
