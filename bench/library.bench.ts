@@ -29,20 +29,20 @@ async function timer(page: Page) {
 }
 
 function type(text: string): void {
-  const field = document.querySelector<HTMLInputElement>("[role=searchbox]");
+  const field = document.querySelector<HTMLInputElement>("main [role=searchbox]");
   if (!field) return;
   field.value = text;
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
 function openFolder(): void {
-  const folder = document.querySelector<HTMLElement>("[data-item^='folder/']");
+  const folder = document.querySelector<HTMLElement>("main [data-item^='folder/']");
   folder?.click();
   folder?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
 }
 
 function toTop(): void {
-  document.querySelector<HTMLElement>("nav[aria-label=Where] button")?.click();
+  document.querySelector<HTMLElement>("main nav[aria-label=Where] button")?.click();
 }
 
 /** Gives the names of the lines that were drawn anew when one bed was tagged. */
@@ -63,8 +63,8 @@ async function redrawn(page: Page): Promise<string[]> {
       characterData: true,
       attributes: true,
     });
-    return document.querySelector<HTMLElement>("[data-item]:not([data-item^='folder/'])")?.dataset
-      .item;
+    return document.querySelector<HTMLElement>("main [data-item]:not([data-item^='folder/'])")
+      ?.dataset.item;
   });
   await page.evaluate(
     (id) =>
