@@ -13,9 +13,9 @@ const KEY_FROM = new Vector3(-0.7, 0.9, 0.7);
 const FILL_FROM = new Vector3(0.9, -0.1, 0.5);
 const RIM_FROM = new Vector3(0.2, 0.25, -1);
 
-/** What a white room's wall in front of its lamps gives at full strength; 13 % at their backs. */
+/** What a white room gives at full strength to faces towards its lamps; 30 % to those away. */
 const BRIGHT = 5.6;
-const DIM = new Color(0.13, 0.13, 0.13);
+const DIM = new Color(0.3, 0.3, 0.3);
 
 /**
  * A neutral room with lamps above and in front, in place of a picture of one: that would keep the
@@ -23,7 +23,7 @@ const DIM = new Color(0.13, 0.13, 0.13);
  */
 function room(): HemisphereLight {
   const light = new HemisphereLight(0xffffff, DIM, ROOM * BRIGHT);
-  light.position.set(0.12, -0.68, 0.72);
+  light.position.set(0, -0.5, 0.87);
   return light;
 }
 
