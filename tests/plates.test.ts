@@ -11,7 +11,7 @@ afterAll(() => app.close());
 
 /** How many pixels of a view are in each colour. */
 const coloursOf = (view: Locator) =>
-  view.locator("canvas").evaluate((canvas: HTMLCanvasElement) => {
+  view.evaluate((canvas: HTMLCanvasElement) => {
     const copy = new OffscreenCanvas(canvas.width, canvas.height);
     const pen = copy.getContext("2d") as OffscreenCanvasRenderingContext2D;
     pen.drawImage(canvas, 0, 0);
@@ -37,7 +37,7 @@ test("a card shows its plate cut at the layer being printed, and opening it larg
   const large = sheet.getByRole("img", { name: "The plate in 3D" });
   for (let i = 0; i < 20; i++) {
     await card.getByRole("button", { name: "See the plate large" }).click();
-    await large.locator("canvas").waitFor();
+    await large.waitFor({ state: "attached" });
     if (i < 19) await app.window.keyboard.press("Escape");
   }
   await isDrawn(large);

@@ -68,14 +68,15 @@ export class Viewer {
   #planes: Plane[] = [];
   #pending = 0;
 
-  /** Fails where the page can get no 3D context. */
-  constructor(host: HTMLElement, { cube = true } = {}) {
+  /** Fails where the page can get no 3D context. `label` names the picture where nothing around it does. */
+  constructor(host: HTMLElement, { cube = true, label = "" } = {}) {
     this.host = host;
     const { camera, canvas, scene } = this;
     canvas.style.cssText = "display: block; width: 100%; height: 100%;";
     canvas.role = "img";
     canvas.ariaLabel = "3D view, turned by the arrow keys";
     if (getComputedStyle(host).position === "static") host.style.position = "relative";
+    if (label) Object.assign(canvas, { role: "img", ariaLabel: label });
     host.append(canvas);
 
     camera.up.copy(UP);

@@ -69,9 +69,13 @@ export class PlateView {
 
   /** Fails where the page can get no 3D context. */
   constructor(host: HTMLElement, cube = true) {
-    this.#view = new Viewer(host, { cube });
+    this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
     this.#view.parts = () => (this.#parts ? [this.#parts] : []);
     this.#view.shows = () => this.#framedBox();
+  }
+
+  get canvas(): HTMLCanvasElement {
+    return this.#view.canvas;
   }
 
   /** The height of the highest part. */
