@@ -1,6 +1,6 @@
 import type { Catalog, Printer, SliceSettings, Tray } from "../../protocol";
 import { filamentIdOf, guess, parse, sameColor } from "../data/colors";
-import { type FilamentLine, hexOf, lines } from "../printers/filament-lines";
+import { type FilamentLine, hexOf, lines, materialOf } from "../printers/filament-lines";
 
 /** A colour as a bed or a part keeps it: empty texts for none of its own. */
 export interface StoredColor {
@@ -54,6 +54,22 @@ export function moveColor(
   if (!line?.bambu) return { color: wanted, colorCode: "" };
   const same = line.colors.find((one) => one.color === wanted);
   return same ? { color: same.color, colorCode: same.code } : NO_COLOR;
+}
+
+/** A colour chosen for plates of several filaments at once, as one of them can print it. */
+export function colorFor(
+  catalog: Catalog | undefined,
+  preset: string,
+  { color, colorCode }: StoredColor,
+): StoredColor {
+  const line = lineOf(catalog, preset);
+  const known = catalog?.colors.find(({ code }) => code === colorCode);
+  if (!catalog || !line || !known || known.filamentId === line.id) return { color, colorCode };
+  const own = moveColor(catalog, preset, color, colorCode);
+  if (own.color) return own;
+  const isAlike = materialOf(catalog, known.filamentId, known.filament) === line.material;
+  // No reel of another material has this code.
+  return { color, colorCode: isAlike ? colorCode : "" };
 }
 
 export function trayHolds(tray: Tray, color: string, code: string): boolean {

@@ -6,6 +6,8 @@ import {
   PlacementSchema,
   type Rotation,
   SupportPaintSchema,
+  Supports,
+  VolumeKind,
 } from "../../protocol";
 import { filamentIn, moveColor } from "./line-colors";
 
@@ -96,7 +98,7 @@ function recolored(item: BedItem, from: Bed, to: Bed, catalog: Catalog | undefin
 
 export function patched(item: BedItem, patch: PartPatch): BedItem {
   const { overrides, removeOverrides = [], removeVolumes = [], clearSupportPaint, ...own } = patch;
-  const result = having(item, clearSupportPaint ? { ...own, supportPaint: undefined } : own);
+  const result = having(item, clearSupportPaint ? { ...unpainted(item), ...own } : own);
   if (removeVolumes.length > 0)
     result.volumes = item.volumes.filter(({ id }) => !removeVolumes.includes(id));
   const kept = Object.entries(item.overrides).filter(([key]) => !removeOverrides.includes(key));
@@ -104,11 +106,26 @@ export function patched(item: BedItem, patch: PartPatch): BedItem {
   return result;
 }
 
+export const painted = (item: BedItem, paint: Painted): BedItem =>
+  having(item, paintOn(item, paint));
+
 /** What was painted by other means stays until triangles are painted to have supports. */
-export function painted(item: BedItem, { added, removed }: Painted): BedItem {
+export function paintOn(item: BedItem, { added, removed }: Painted): Partial<BedItem> {
   const { faces = [], belowMm = 0 } = added.length > 0 ? {} : (item.supportPaint ?? {});
   const isPainted = added.length + removed.length + faces.length > 0 || belowMm !== 0;
   const paint = { triangles: added, blocked: removed, faces, belowMm };
-  const supportPaint = isPainted ? create(SupportPaintSchema, paint) : undefined;
-  return having(item, { supportPaint });
+  return isPainted ? { supportPaint: create(SupportPaintSchema, paint) } : unpainted(item);
+}
+
+/**
+ * Takes all paint off a part. Supports that were to stand only where it was painted go with it: they
+ * would stand everywhere.
+ */
+function unpainted({ supportPaint, supportsOnlyMarked, volumes }: BedItem): Partial<BedItem> {
+  const isMarked = volumes.some(({ kind }) => kind === VolumeKind.SUPPORT_ENFORCER);
+  const lost = supportPaint && supportsOnlyMarked && !isMarked;
+  return {
+    supportPaint: undefined,
+    ...(lost && { supportsOnlyMarked: false, supports: Supports.OFF }),
+  };
 }

@@ -1,7 +1,6 @@
 import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../protocol";
 import { withoutModel } from "../data/names";
-import { materialOf } from "../printers/filament-lines";
-import { filamentIn, lineOf, moveColor, NO_COLOR, type StoredColor } from "./line-colors";
+import { colorFor, filamentIn, moveColor, NO_COLOR } from "./line-colors";
 import { having, withParts } from "./part-edits";
 
 /**
@@ -48,22 +47,6 @@ function hanging(choice: SettingsChoice): SettingsChoice {
   if (choice.color !== undefined) more.colorCode = choice.colorCode ?? "";
   if ("brim" in choice) more.brimFromMm = choice.brimFromMm ?? 0;
   return more;
-}
-
-/** A colour that was chosen for plates of several filaments, as one of them has it. */
-function colorFor(
-  catalog: Catalog | undefined,
-  preset: string,
-  { color, colorCode }: StoredColor,
-): StoredColor {
-  const line = lineOf(catalog, preset);
-  const known = catalog?.colors.find(({ code }) => code === colorCode);
-  if (!catalog || !line || !known || known.filamentId === line.id) return { color, colorCode };
-  const own = moveColor(catalog, preset, color, colorCode);
-  if (own.color) return own;
-  const isAlike = materialOf(catalog, known.filamentId, known.filament) === line.material;
-  // No reel of another material has this code.
-  return { color, colorCode: isAlike ? colorCode : "" };
 }
 
 function merged(own: Record<string, string>, chosen: Record<string, string | undefined>) {

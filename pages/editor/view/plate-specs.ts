@@ -62,7 +62,7 @@ function partShape(item: BedItem, plate: Bed, threshold: number): PartShape {
 }
 
 /** A part that was never turned may come with four zeros. */
-function rotationOf({ rotation }: BedItem): Quaternion {
+export function rotationOf({ rotation }: Pick<BedItem, "rotation">): Quaternion {
   const { x = 0, y = 0, z = 0, w = 0 } = rotation ?? {};
   return x || y || z || w ? new Quaternion(x, y, z, w).normalize() : new Quaternion();
 }

@@ -1,0 +1,52 @@
+import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
+import type { Editor } from "../../editor/editor.svelte";
+import { type PartPatch, paintOn } from "../../editor/part-edits";
+import { kindOf } from "../../editor/support-kinds";
+import { partOf } from "../../view3d/part-cache";
+import { trianglesUnder } from "./triangles-under";
+
+/** How an overhang is held up. */
+export type Way = "none" | "normal" | "tree";
+
+export const ways: { value: Way; label: string }[] = [
+  { value: "none", label: "None" },
+  { value: "normal", label: "Normal" },
+  { value: "tree", label: "Tree" },
+];
+
+/** Has overhangs of a part held up by painting supports under them, or takes that paint off. */
+export async function hold(
+  editor: Editor,
+  bed: Bed,
+  item: BedItem,
+  overhangs: readonly FindingCells[],
+  way: Way,
+): Promise<void> {
+  const mesh = await partOf(item.previewSha256);
+  const triangles = overhangs.flatMap((overhang) => trianglesUnder(mesh, item, overhang));
+  if (triangles.length === 0 && way !== "none")
+    throw new Error("The part has moved since it was sliced: wait until it is sliced again");
+  await editor.change([item.id], (now) => held(now, bed, triangles, way));
+}
+
+/** What holding up these triangles changes of a part. */
+export function held(item: BedItem, bed: Bed, triangles: readonly number[], way: Way): PartPatch {
+  const added = new Set(item.supportPaint?.triangles);
+  const removed = new Set(item.supportPaint?.blocked);
+  for (const triangle of triangles) {
+    if (way === "none") {
+      added.delete(triangle);
+    } else {
+      added.add(triangle);
+      removed.delete(triangle);
+    }
+  }
+  const paint = paintOn(item, { added: ascending(added), removed: ascending(removed) });
+  if (way === "none") return paint;
+  const supports = way === "tree" ? Supports.TREE : Supports.NORMAL;
+  // A part that had none gets supports there alone.
+  const onlyThere = supports !== item.supports && !kindOf(item, bed).automatic;
+  return { ...paint, supports, ...(onlyThere && { supportsOnlyMarked: true }) };
+}
+
+const ascending = (numbers: Set<number>) => [...numbers].sort((a, b) => a - b);
