@@ -52,8 +52,10 @@ test("an open rename ends for the thing it began with", () => {
 
   begin();
   edit.text = " Drawers ";
-  bed.parts = 4;
-  flushSync();
+  for (const parts of [4, 5, 6]) {
+    bed.parts = parts;
+    flushSync();
+  }
   expect(edit.open).toBe(true);
   Object.assign(bed, { id: "b", name: "Clips" });
   flushSync();

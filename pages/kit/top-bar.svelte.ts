@@ -42,11 +42,12 @@ export function useHead(read: () => Head, shown: () => boolean = () => true): vo
   const owner = {};
   const head = $derived(shown() ? read() : undefined);
   const named = $derived(head?.rename?.of);
+  const isShown = $derived(head !== undefined);
 
   // The clean-up still sees the values from before the change. So what was typed for one thing
   // is handed over while the page's `onchange` still means that thing.
   $effect.pre(() => {
-    void [named, head === undefined];
+    void [named, isShown];
     return () => {
       if (topbar.owner === owner) endRename();
     };
