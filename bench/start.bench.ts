@@ -5,7 +5,8 @@ import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 
-const ROUNDS = 7;
+/** Single starts vary by a tenth, so each is compared with an empty window's right beside it. */
+const PAIRS = 21;
 
 const EMPTY_SHELL = `
 const { app, BrowserWindow } = require("electron");
@@ -78,14 +79,25 @@ export default async function measure(): Promise<string[]> {
     const data = join(folder, "quarn-data");
     mkdirSync(data);
     writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600 });
-    const times: { quarn: number[]; empty: number[] } = { quarn: [], empty: [] };
-    for (let round = 0; round < ROUNDS; round++) {
-      times.empty.push(await firstDrawn("words", empty, join(folder, "empty-data")));
-      times.quarn.push(await firstDrawn("picture", ".", data));
+    const start = {
+      empty: () => firstDrawn("words", empty, join(folder, "empty-data")),
+      quarn: () => firstDrawn("picture", ".", data),
+    };
+    // The first start of each makes its data.
+    await start.empty();
+    await start.quarn();
+    const pairs: { empty: number; quarn: number }[] = [];
+    for (let pair = 0; pair < PAIRS; pair++) {
+      // Whoever comes second finds the files of the first still read: they take turns.
+      const [first, second] =
+        pair % 2 ? (["quarn", "empty"] as const) : (["empty", "quarn"] as const);
+      const times = { [first]: await start[first](), [second]: await start[second]() };
+      pairs.push(times as { empty: number; quarn: number });
     }
-    const [quarn, window] = [median(times.quarn), median(times.empty)];
+    const times = median(pairs.map(({ quarn, empty }) => quarn / empty));
+    const ms = median(pairs.map(({ quarn }) => quarn));
     return [
-      `start to first picture of a printer: ${(quarn / window).toFixed(2)} × an empty window (at most 1.5; ${quarn.toFixed(0)} ms)`,
+      `start to first picture of a printer: ${times.toFixed(2)} × an empty window (at most 1.3; ${ms.toFixed(0)} ms)`,
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
