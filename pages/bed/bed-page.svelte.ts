@@ -2,17 +2,20 @@ import { untrack } from "svelte";
 import { type Bed, BedState } from "../../protocol";
 import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
-import { watchClock } from "../data/clock.svelte";
+import { now, watchClock } from "../data/clock.svelte";
 import { plural } from "../data/formats";
 import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor.svelte";
 import { editorFor } from "../editor/editors";
 import type { Mode } from "../editor/scene/records";
+import { barFor } from "../editor/slicing/slice-progress";
 import { underSheet } from "../kit/floating/layers";
 import { refusedHere } from "../kit/floating/refused-here";
 import { toast } from "../kit/floating/toasts.svelte";
+import { read } from "../server/read.svelte";
 import type { KeptBed } from "../window/kept-bed";
+import { taskList } from "../window/tasks/task-list";
 import { NewBed } from "./new-bed.svelte";
 import type { Problems } from "./queueing/doubts";
 import { readAgain } from "./read-again.svelte";
@@ -61,6 +64,14 @@ export class BedPage {
   readonly acting = $derived(
     this.editor?.plates.filter(({ id }) => this.editor?.acting.includes(id)) ?? [],
   );
+
+  /** The window reads it again with every change. */
+  readonly #tasks = read(() => (this.asked.active ? taskList : undefined));
+  /** How the plate open is being sliced. */
+  readonly bar = $derived.by(() => {
+    const { data, at } = this.#tasks;
+    return this.bed && barFor(this.bed, data?.tasks ?? [], at > 0 ? now.ms - at : 0);
+  });
 
   /** To be made by a component, whose props it follows. */
   constructor(asked: AskedBed) {

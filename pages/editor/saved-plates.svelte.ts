@@ -70,6 +70,11 @@ export class SavedPlates extends EditedPlates {
     return !this.settled;
   }
 
+  /** The server has a plate as it is shown, though others may still be on their way. */
+  hasSaved(plate: Bed): boolean {
+    return this.settled || this.held.includes(plate);
+  }
+
   /** Called when all has been saved. */
   protected async saved(): Promise<void> {}
 

@@ -8,7 +8,7 @@ export function sliceCurrent(bed: Bed, settled: boolean): boolean {
 }
 
 /** What is known of slices beside what their beds say, by slice. */
-class SliceFacts {
+export class SliceFacts {
   /** What there is to draw of them; undefined where there is nothing. */
   drawings = $state.raw<ReadonlyMap<string, ReviewGeometry | undefined>>(new Map());
   /** When they were finished, in milliseconds; 0 when not known. */

@@ -19,8 +19,11 @@ import type {
   SceneHint,
   Triple,
 } from "../scene/records";
+import { sliceCurrent, sliceFacts } from "../slice-facts.svelte";
 import { thresholdFor } from "../support-kinds";
+import { type SupportSource, sourceOf } from "../support-source";
 import { shown } from "../timed";
+import { warmParts } from "../warm";
 import { specOf } from "./plate-specs";
 
 /** For so long after the queue was opened all of it stays in sight while its plates come, in ms. */
@@ -51,16 +54,23 @@ export class PlatesInView {
     const { arranging, shown, id } = this.#asked.editor;
     return plateView.everyIn(arranging) ? shown : shown.filter((plate) => plate.id === id);
   });
+  /** By plate, while supports are shown: where those are from. */
+  readonly sources: ReadonlyMap<string, SupportSource> = $derived.by(() => {
+    const { editor, supports } = this.#asked;
+    const shown = supports ? this.plates : [];
+    return new Map(
+      shown.map((plate) => [plate.id, sourceOf(plate, editor.hasSaved(plate), sliceFacts)]),
+    );
+  });
   readonly #specs = $derived.by(() => {
     const { editor } = this.#asked;
     const numbers = new Map(editor.plates.map(({ id }, i) => [id, i + 1]));
-    return this.plates.map((plate) =>
-      specOf(
-        plate,
-        editor.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`,
-        live.catalog,
-      ),
-    );
+    return this.plates.map((plate) => {
+      const name = editor.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`;
+      const spec = specOf(plate, name, live.catalog);
+      const slice = this.sources.get(plate.id)?.slice;
+      return slice ? { ...spec, slice } : spec;
+    });
   });
   /** The support angle of the plate open. */
   readonly angle = $derived.by(() => {
@@ -84,6 +94,8 @@ export class PlatesInView {
       this.#timeLook();
     });
     $effect(() => this.#chooseDrawn());
+    $effect(() => this.#wantSlices());
+    $effect(() => this.#warm());
   }
 
   /** Draws the plates in an element; gives back what ends that. */
@@ -127,6 +139,20 @@ export class PlatesInView {
     const drawn = new Set(plate.items.map(({ id }) => id));
     const chosen = untrack(() => editor.chosen);
     if (!chosen.every((id) => drawn.has(id))) editor.chosen = chosen.filter((id) => drawn.has(id));
+  }
+
+  #wantSlices(): void {
+    const { editor, supports } = this.#asked;
+    if (!supports) return;
+    for (const plate of this.plates)
+      if (sliceCurrent(plate, editor.hasSaved(plate))) untrack(() => sliceFacts.want(plate));
+  }
+
+  /** Reads the other plates' parts before one of them is opened. */
+  #warm(): void {
+    const { plates, bed } = this.#asked.editor;
+    const items = [bed, ...plates].flatMap((plate) => plate?.items ?? []);
+    void warmParts(items.map(({ previewSha256 }) => previewSha256));
   }
 
   #events(): BedSceneEvents {

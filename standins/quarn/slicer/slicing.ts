@@ -202,7 +202,7 @@ export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SummaryFor> {
   const sliced = await slicePlate(bed, (item) => shapes.get(item.previewSha256) as Soup);
   const meshSha256 = await quarn.blobs.put(sliced.mesh);
   const thumbnailSha256 = await quarn.blobs.put(sliced.picture);
-  const geometrySha256 = sliced.review.length ? await quarn.blobs.put(sliced.review) : "";
+  const geometrySha256 = await quarn.blobs.put(sliced.review);
   return (printer) => {
     const init = { ...sliced.summaryFor(printer), meshSha256, thumbnailSha256 };
     const summary = create(SliceSummarySchema, init);
