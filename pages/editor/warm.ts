@@ -1,16 +1,44 @@
 import { live } from "../server/live.svelte";
-import { partOf } from "../view3d/on-demand";
+import { beds } from "../server/transport";
 
-/** The most meshes read ahead for one bed. */
-const MOST = 32;
+/** At the latest after so long the next mesh is read, in ms. */
+const IDLE_MS = 500;
+
+/** The hashes of meshes still to be read ahead, the next one first. */
+let waiting: string[] = [];
+let reading = false;
+
+/**
+ * Reads parts' meshes before they are needed, one at a time while the page is idle. What is asked for
+ * `now` begins at once.
+ */
+export async function warmParts(hashes: readonly string[], now = false): Promise<void> {
+  const { KEEP, partNow, partOf } = await import("../view3d/part-cache");
+  // More would push out what was read.
+  const most = KEEP / 2;
+  const wanted = hashes.filter((hash) => hash && !partNow(hash));
+  waiting = [...new Set([...new Set(wanted)].slice(0, most).concat(waiting))].slice(0, most);
+  if (reading) return;
+  reading = true;
+  for (let atOnce = now; waiting.length > 0; atOnce = false) {
+    if (!atOnce) await idle();
+    const hash = waiting.shift();
+    // Whoever needs it is told if it cannot be read.
+    if (hash) await partOf(hash).catch(() => {});
+  }
+  reading = false;
+}
+
+const idle = () => new Promise((done) => requestIdleCallback(done, { timeout: IDLE_MS }));
 
 /** Reads the parts of each bed the pointer comes over, so that it opens with them. */
 export function watchBeds(page: Document): () => void {
   let last = "";
   const over = ({ target }: Event) => {
     const marked = (target as Element).closest?.<HTMLElement>("[data-bed], [data-item]");
+    const { bed, item } = marked?.dataset ?? {};
     // The items of a list may be beds; what is none has no parts to read.
-    const id = marked?.dataset.bed ?? marked?.dataset.item;
+    const id = bed || (item && live.bed(item) ? item : "");
     if (!id || id === last) return;
     last = id;
     warmBed(id);
@@ -20,7 +48,6 @@ export function watchBeds(page: Document): () => void {
 }
 
 async function warmBed(id: string): Promise<void> {
-  const items = live.bed(id)?.items ?? [];
-  const hashes = new Set(items.map(({ previewSha256 }) => previewSha256).filter(Boolean));
-  for (const hash of [...hashes].slice(0, MOST)) await partOf(hash).catch(() => {});
+  const bed = live.bed(id) ?? (await beds.getBed({ id }).catch(() => undefined))?.bed;
+  await warmParts(bed?.items.map(({ previewSha256 }) => previewSha256) ?? [], true);
 }
