@@ -8,7 +8,6 @@ import {
   PerspectiveCamera,
   type Plane,
   type Ray,
-  Raycaster,
   Scene,
   type Vector3,
 } from "three";
@@ -20,6 +19,7 @@ import { Lights } from "./lights";
 import { Overlays } from "./overlays";
 import { palette } from "./palette";
 import { keepShown } from "./part-cache";
+import { type PagePlace, Picking } from "./picking";
 import { pivotMark } from "./pivot-mark";
 import { type BedLook, Plate } from "./plate";
 import { Navigation } from "./steering/navigation";
@@ -30,8 +30,6 @@ import type { ViewPreset } from "./view-presets";
 const FOV = 35;
 /** How opaque plates are while the camera looks from below them. */
 const PLATE_THROUGH = 0.25;
-
-type PagePlace = Pick<MouseEvent, "clientX" | "clientY">;
 
 /**
  * A 3D view that fills an element: camera, light, controls and plates. Its user puts objects into
@@ -58,7 +56,7 @@ export class Viewer {
   readonly #plateMaterial = new MeshStandardMaterial({ roughness: 0.92, metalness: 0 });
   readonly #plates = new Set<Plate>();
   readonly #pivot = pivotMark();
-  readonly #raycaster = new Raycaster();
+  readonly #picking: Picking;
   readonly #cube: ViewCube | undefined;
   readonly #overlays: Overlays;
   readonly #follow: CameraFollow;
@@ -68,15 +66,17 @@ export class Viewer {
   #planes: Plane[] = [];
   #pending = 0;
 
-  /** Fails where the page can get no 3D context. `label` names the picture where nothing around it does. */
-  constructor(host: HTMLElement, { cube = true, label = "" } = {}) {
+  /** Fails where the page can get no 3D context. */
+  constructor(
+    host: HTMLElement,
+    { cube = true, label = "3D view, turned by the arrow keys" } = {},
+  ) {
     this.host = host;
     const { camera, canvas, scene } = this;
     canvas.style.cssText = "display: block; width: 100%; height: 100%;";
     canvas.role = "img";
-    canvas.ariaLabel = "3D view, turned by the arrow keys";
+    canvas.ariaLabel = label;
     if (getComputedStyle(host).position === "static") host.style.position = "relative";
-    if (label) Object.assign(canvas, { role: "img", ariaLabel: label });
     host.append(canvas);
 
     camera.up.copy(UP);
@@ -87,10 +87,13 @@ export class Viewer {
     scene.add(this.#pivot);
 
     const controls = new Navigation(camera, canvas, () => this.draw());
-    controls.pointAt = (x, y) => this.pointAt(x, y);
-    controls.ahead = () => this.ahead();
-    controls.turning = (pivot) => this.markPivot(pivot);
+    const slabs = () => [...this.#plates].map(({ slab }) => slab);
+    const picking = new Picking(controls, () => [...this.parts(), ...slabs()]);
+    controls.pointAt = (x, y) => picking.pointAt(x, y);
+    controls.ahead = () => picking.ahead();
+    controls.turning = (pivot) => this.#markPivot(pivot);
     this.controls = controls;
+    this.#picking = picking;
     if (cube) this.#cube = new ViewCube(host, camera, controls);
 
     this.#overlays = new Overlays(host, () => this.#follow.covered());
@@ -164,39 +167,16 @@ export class Viewer {
   }
 
   /** The line from the camera through the pointer; the next call gives the same object. */
-  ray({ clientX: x, clientY: y }: PagePlace): Ray {
-    this.#raycaster.set(this.camera.position, this.controls.ray({ x, y }));
-    return this.#raycaster.ray;
+  ray(event: PagePlace): Ray {
+    return this.#picking.ray(event);
   }
 
   /** The nearest hit among these objects themselves. */
   pick(event: PagePlace, among: Object3D[]): Intersection | undefined {
-    this.ray(event);
-    return this.#raycaster.intersectObjects(among, false)[0];
+    return this.#picking.pick(event, among);
   }
 
-  /** Where a part or plate lies under a point of the page. */
-  pointAt(clientX: number, clientY: number): Vector3 | undefined {
-    this.ray({ clientX, clientY });
-    return this.#firstDrawn();
-  }
-
-  /** Where a part or plate lies in the middle of the view. */
-  ahead(): Vector3 | undefined {
-    const { position } = this.camera;
-    this.#raycaster.set(position, this.controls.target.clone().sub(position).normalize());
-    return this.#firstDrawn();
-  }
-
-  #firstDrawn(): Vector3 | undefined {
-    const drawn = [...this.parts(), ...[...this.#plates].map(({ slab }) => slab)];
-    return this.#raycaster
-      .intersectObjects(drawn, false)
-      .find(({ object }) => isShown(object))
-      ?.point.clone();
-  }
-
-  markPivot(point: Vector3 | undefined): void {
+  #markPivot(point: Vector3 | undefined): void {
     this.#pivot.visible = point !== undefined;
     if (point) this.#pivot.position.copy(point);
     this.draw();
@@ -216,16 +196,15 @@ export class Viewer {
   #render(): void {
     cancelAnimationFrame(this.#pending);
     this.#pending = 0;
-    const { camera, scene } = this;
+    this.#cube?.turn();
     if (!this.#follow.framed) return;
     this.#seeUnder();
-    this.#cube?.turn();
     const ratio = Math.min(devicePixelRatio, 2);
     this.#context.draw(this, {
       width: Math.round(this.#follow.width * ratio),
       height: Math.round(this.#follow.height * ratio),
-      scene,
-      camera,
+      scene: this.scene,
+      camera: this.camera,
       planes: this.#planes,
       take: (image) => this.#show(image),
     });
@@ -275,8 +254,4 @@ export class Viewer {
     this.#plateMaterial.dispose();
     this.canvas.remove();
   }
-}
-
-function isShown(object: Object3D | null): boolean {
-  return !object || (object.visible && isShown(object.parent));
 }

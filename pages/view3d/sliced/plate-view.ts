@@ -1,27 +1,14 @@
-import {
-  Box3,
-  type BufferGeometry,
-  DoubleSide,
-  LineBasicMaterial,
-  LineSegments,
-  Mesh,
-  MeshBasicMaterial,
-  Plane,
-  Vector3,
-} from "three";
+import { Box3, Mesh, MeshBasicMaterial, Plane, Vector3 } from "three";
 import type { ReviewGeometry } from "../../../protocol";
 import { partColor } from "../../data/colors";
 import { creaseColor, creaseSet } from "../creases";
 import { partMaterial, SEE_THROUGH } from "../palette";
 import { geometryIn } from "../part-mesh";
 import { type BedLook, type Plate, THICKNESS } from "../plate";
-import { SUPPORT } from "../supports/layer";
-import { OVERHANG } from "../supports/marks";
-import { supportLines } from "../supports/review";
 import { Viewer } from "../viewer";
 import { pickUnder } from "./cut-pick";
 import { Lid, lidMaterial } from "./lid";
-import { patchesOf } from "./patches";
+import { ReviewDrawing } from "./review-drawing";
 
 /** With more triangles than this, parts are drawn without their creases. */
 const MOST_CREASED = 400_000;
@@ -33,19 +20,6 @@ export class PlateView {
   readonly #view: Viewer;
   readonly #material = partMaterial(partColor(""));
   readonly #lidMaterial = lidMaterial();
-  readonly #patchMaterial = new MeshBasicMaterial({
-    color: OVERHANG,
-    transparent: true,
-    opacity: 0.55,
-    depthTest: false,
-    depthWrite: false,
-    side: DoubleSide,
-  });
-  readonly #toolpathMaterial = new LineBasicMaterial({
-    color: SUPPORT,
-    transparent: true,
-    opacity: 0.9,
-  });
   /** Takes up the depth before parts that are seen through, so that only their nearest faces show. */
   readonly #veilMaterial = new MeshBasicMaterial({
     colorWrite: false,
@@ -61,8 +35,7 @@ export class PlateView {
   #veil: Mesh | undefined;
   #which = "";
   #creases: ReturnType<typeof creaseSet> | undefined;
-  #patches: Mesh | undefined;
-  #toolpaths: LineSegments | undefined;
+  readonly #review: ReviewDrawing;
   #layer: number | undefined;
   #lid: Lid | undefined;
   #fit: Fit = "plate";
@@ -70,6 +43,7 @@ export class PlateView {
   /** Fails where the page can get no 3D context. */
   constructor(host: HTMLElement, cube = true) {
     this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
+    this.#review = new ReviewDrawing(this.#view.scene);
     this.#view.parts = () => (this.#parts ? [this.#parts] : []);
     this.#view.shows = () => this.#framedBox();
   }
@@ -132,30 +106,18 @@ export class PlateView {
     this.#layer = height;
     this.#cut.constant = height ?? 0;
     this.#view.clip(height === undefined ? [] : [this.#cut]);
-    this.#close();
+    if (this.#lid && height !== undefined) this.#lid.moveTo(height);
+    else this.#close();
   }
 
   /** What the look at the slice found, and the slicer's supports, which are hidden at first. */
   setReview(review: ReviewGeometry | undefined): void {
-    this.#drop(this.#patches);
-    this.#drop(this.#toolpaths);
-    const patches = patchesOf(review?.findings ?? []);
-    this.#patches = patches && new Mesh(patches, this.#patchMaterial);
-    const lines = supportLines(review);
-    this.#toolpaths = lines && new LineSegments(lines, this.#toolpathMaterial);
-    if (this.#patches) {
-      this.#patches.renderOrder = 2;
-      this.#view.scene.add(this.#patches);
-    }
-    if (this.#toolpaths) {
-      this.#toolpaths.visible = false;
-      this.#view.scene.add(this.#toolpaths);
-    }
+    this.#review.set(review);
     this.#restyle();
   }
 
   showSupports(on: boolean): void {
-    if (this.#toolpaths) this.#toolpaths.visible = on;
+    this.#review.showSupports(on);
     this.#restyle();
   }
 
@@ -166,16 +128,9 @@ export class PlateView {
   dispose(): void {
     this.#plate?.dispose();
     this.#dropParts();
-    this.#drop(this.#patches);
-    this.#drop(this.#toolpaths);
+    this.#review.dispose();
     this.#lid?.dispose();
-    for (const material of [
-      this.#material,
-      this.#lidMaterial,
-      this.#veilMaterial,
-      this.#patchMaterial,
-      this.#toolpathMaterial,
-    ])
+    for (const material of [this.#material, this.#lidMaterial, this.#veilMaterial])
       material.dispose();
     this.#view.dispose();
   }
@@ -203,7 +158,7 @@ export class PlateView {
 
   /** While supports show, parts are seen through. */
   #restyle(): void {
-    const through = this.#toolpaths?.visible === true;
+    const through = this.#review.supported;
     if (this.#veil) this.#veil.visible = through;
     for (const material of [this.#material, this.#lidMaterial]) {
       if (material.transparent === through) continue;
@@ -244,12 +199,8 @@ export class PlateView {
     this.#creases?.material.dispose();
     this.#creases?.removeFromParent();
     this.#creases = undefined;
-    this.#drop(this.#parts);
+    this.#parts?.removeFromParent();
+    this.#parts?.geometry.dispose();
     this.#parts = undefined;
-  }
-
-  #drop(drawn: { geometry: BufferGeometry; removeFromParent(): unknown } | undefined): void {
-    drawn?.removeFromParent();
-    drawn?.geometry.dispose();
   }
 }
