@@ -1,5 +1,6 @@
 import type { Bed, BedItem } from "../../protocol";
 import { same } from "../server/compare";
+import { having } from "./having";
 
 /** Plates before and after something was done to them. */
 export interface Change {
@@ -58,6 +59,8 @@ export function withChange({ before, after }: Change, now: Bed[]): Bed[] {
     const order = after.find(({ id }) => id === plate)?.items ?? [];
     const there = items.get(plate);
     if (there) insert(there, item, order);
+    // Its plate is gone: it comes to another one, where it has no place yet.
+    else items.get(plates[0]?.id ?? "")?.push(having(item, { placement: undefined }));
   }
   return plates
     .map((plate) => {

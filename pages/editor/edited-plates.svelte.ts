@@ -117,10 +117,7 @@ export abstract class EditedPlates {
     const edit: PendingEdit = { what, run, before, after };
     this.edited = true;
     this.pending = [...this.pending, edit];
-    this.show(
-      after,
-      after.filter(({ id }) => !before.some((plate) => plate.id === id)),
-    );
+    this.show(after, newIn(before, after));
     this.save();
     return edit;
   }
@@ -151,9 +148,17 @@ export abstract class EditedPlates {
   }
 }
 
+const newIn = (before: Bed[], after: Bed[]) =>
+  after.filter(({ id }) => !before.some((plate) => plate.id === id));
+
 async function again(edit: PendingEdit, plates: Bed[]): Promise<Bed[]> {
   try {
-    return await edit.run(plates);
+    const after = await edit.run(plates);
+    // Later edits, and the person, know the plates that it made by their ids.
+    const known = new Set([...plates, ...after].map(({ id }) => id));
+    const made = newIn(edit.before, edit.after).filter(({ id }) => !known.has(id));
+    const now = newIn(plates, after);
+    return after.map((plate) => ({ ...plate, id: made[now.indexOf(plate)]?.id ?? plate.id }));
   } catch {
     // It may need the layout engine, which may have stopped: what it did the first time will do.
     return withChange(edit, plates);

@@ -1,18 +1,9 @@
-import { type Bed, type BedItem, BedState, JobState, type Target } from "../../protocol";
+import { type Bed, BedState, JobState, type Target } from "../../protocol";
 import { message } from "../data/formats";
 import { moveJob } from "../queue/move-job";
 import { live } from "../server/live.svelte";
 import { beds, folders, queue } from "../server/transport";
-import { FilledPlates } from "./filled-plates.svelte";
-import {
-  moved,
-  type Painted,
-  type PartMove,
-  type PartPatch,
-  painted,
-  patched,
-  withParts,
-} from "./part-edits";
+import { PartEditor } from "./part-editor.svelte";
 import { placedAt } from "./queue-order";
 import { type SettingsChoice, withChoice } from "./settings-choice";
 import { timed } from "./timed";
@@ -21,41 +12,8 @@ import { timed } from "./timed";
  * A bed as it is edited, with the beds opened together with it. What is done to it is done in the
  * order asked and shows at once: its promise ends then, and fails with why it could not be done.
  */
-export class Editor extends FilledPlates {
+export class Editor extends PartEditor {
   #settling: Promise<unknown> = Promise.resolve();
-
-  move(moves: ReadonlyMap<string, PartMove>): Promise<void> {
-    return timed("move", () => this.act("", (plates) => moved(plates, moves, live.catalog)));
-  }
-
-  /** Changes parts wherever they are. `what` and `began` are for the log of how long edits take. */
-  change(
-    ids: readonly string[],
-    patch: PartPatch | ((item: BedItem) => PartPatch),
-    what = "option",
-    began?: number,
-  ): Promise<void> {
-    const patchFor = typeof patch === "function" ? patch : () => patch;
-    const run = (plates: Bed[]) =>
-      withParts(plates, (item) => (ids.includes(item.id) ? patched(item, patchFor(item)) : item));
-    return timed(what, () => this.act("", run), began);
-  }
-
-  /** Takes what is painted on parts now, whole. */
-  paint(parts: ReadonlyMap<string, Painted>): Promise<void> {
-    const run = (plates: Bed[]) =>
-      withParts(plates, (item) => {
-        const paint = parts.get(item.id);
-        return paint ? painted(item, paint) : item;
-      });
-    return this.act("", run);
-  }
-
-  remove(ids: readonly string[]): Promise<void> {
-    const run = (plates: Bed[]) =>
-      withParts(plates, (item) => (ids.includes(item.id) ? undefined : item));
-    return timed("remove", () => this.act("", run));
-  }
 
   /** Names the plate open, or another one. */
   async rename(name: string, bedId = this.id): Promise<void> {

@@ -1,41 +1,5 @@
-import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
-import {
-  type Bed,
-  type BedItem,
-  BedItemSchema,
-  BedSchema,
-  BedService,
-  FolderService,
-  type SaveSetsRequest,
-} from "../../protocol";
-
-/** A part by its name and how far to the right it lies, as "a5"; without a number it has no place. */
-export function part(text: string): BedItem {
-  const x = text.slice(1);
-  return create(BedItemSchema, {
-    id: text.charAt(0),
-    ...(x && { placement: { x: Number(x) } }),
-  });
-}
-
-/** Plates written down as "A:a5 b0 B:c", all of one set unless they say otherwise. */
-export function plates(text: string, more: Partial<Bed> = {}): Bed[] {
-  const list: Bed[] = [];
-  for (const word of text.split(" ")) {
-    const [, id, first = word] = /^(\w+):(.*)$/.exec(word) ?? [];
-    if (id) list.push({ ...create(BedSchema, { id, groupId: "set", version: 1 }), ...more });
-    const last = list.at(-1);
-    if (last && first) last.items = [...last.items, part(first)];
-  }
-  return list;
-}
-
-export function written(list: readonly Bed[]): string {
-  return list
-    .map(({ id, items }) => `${id}:${items.map((it) => it.id + (it.placement?.x ?? "")).join(" ")}`)
-    .join(" ");
-}
+import { type Bed, BedService, type SaveSetsRequest } from "../../protocol";
 
 /** For tests: keeps beds as the server does, every set of a save whole and on its version, or none. */
 export class FakeBeds {
@@ -107,6 +71,5 @@ export class FakeBeds {
       },
       listBedVersions: () => ({}),
     });
-    router.service(FolderService, {});
   };
 }

@@ -135,15 +135,15 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
 
   /** Puts a copy of each part on the plate that it is on. */
   duplicate(ids: readonly string[]): Promise<void> {
-    const copies = new Map<string, BedItem>();
+    let copies: { plate: string; parts: BedItem[] }[] | undefined;
     const run = async (plates: Bed[]) => {
+      copies ??= plates.map(({ id, items }) => ({
+        plate: id,
+        parts: items.filter((item) => ids.includes(item.id)).map(anotherCopy),
+      }));
       let result = plates;
-      for (const { id, items } of plates) {
-        const parts = items.filter((item) => ids.includes(item.id));
-        for (const item of parts) if (!copies.has(item.id)) copies.set(item.id, anotherCopy(item));
-        const own = parts.flatMap((item) => copies.get(item.id) ?? []);
-        result = await withNew(result, id, own, this.#withRoom);
-      }
+      for (const { plate, parts } of copies)
+        result = await withNew(result, plate, parts, this.#withRoom);
       return result;
     };
     return timed("copy", () => this.act("", run));

@@ -1,8 +1,8 @@
 import { create } from "@bufbuild/protobuf";
 import { type BedItem, BedItemSchema, type BroughtPart } from "../../protocol";
 import { meshFor } from "./engine/meshes";
+import { having } from "./having";
 import { newId } from "./new-id";
-import { having } from "./part-edits";
 
 /** The parts of a plate that were just brought in, as many as were asked for. */
 export function partsOf(brought: BroughtPart, copies: number): BedItem[] {

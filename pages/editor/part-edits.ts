@@ -9,6 +9,7 @@ import {
   Supports,
   VolumeKind,
 } from "../../protocol";
+import { having } from "./having";
 import { filamentIn, moveColor } from "./line-colors";
 
 // What can be done to the parts of plates. Each gives plates in which only what it did is different.
@@ -42,14 +43,6 @@ export interface Painted {
   added: number[];
   /** To have none. */
   removed: number[];
-}
-
-/** The record with fields set; one that is given as undefined is taken off it. */
-export function having<T extends object>(record: T, fields: Partial<T>): T {
-  const result = { ...record, ...fields };
-  for (const key of Object.keys(fields) as (keyof T)[])
-    if (fields[key] === undefined) delete result[key];
-  return result;
 }
 
 /** The plates with each part as `change` gives it; a part for which it gives none comes off. */

@@ -46,6 +46,8 @@ export class SavedPlates extends EditedPlates {
   #retry: ReturnType<typeof setTimeout> | undefined;
   /** Perhaps taken by the server: until that is known, nothing newer is sent. */
   #unanswered: Sending | undefined;
+  /** How often in a row the server itself has failed at a save. */
+  #faults = 0;
   /** So many edits go one by one, to find the one that is refused. */
   #singly = 0;
   #loading: Promise<void> | undefined;
@@ -218,11 +220,12 @@ export class SavedPlates extends EditedPlates {
     try {
       if (sets.length > 0) answer = (await beds.saveSets({ requestId, what, sets })).beds;
     } catch (failure) {
-      if (isUnheard(failure)) throw failure;
+      if (isUnheard(failure) || (isFault(failure) && ++this.#faults <= SAVE_AGAINS)) throw failure;
       this.#unanswered = undefined;
       this.#isOutdated = true;
       return failure;
     }
+    this.#faults = 0;
     await this.turn(() => {
       this.#unanswered = undefined;
       this.#forget(edits);
@@ -269,6 +272,12 @@ export class SavedPlates extends EditedPlates {
 /** No word of the server: it may have done what it was asked or not. */
 function isUnheard(failure: unknown): boolean {
   return madeOnTheWay(failure) || trouble(failure).problem === UNREACHABLE;
+}
+
+/** Something went wrong in the server, perhaps for a moment: it does not say that the edit is bad. */
+function isFault(failure: unknown): boolean {
+  const { code } = ConnectError.from(failure);
+  return code === Code.Internal || code === Code.DataLoss || code === Code.ResourceExhausted;
 }
 
 /** Others changed the plates or their folder since they were read. */

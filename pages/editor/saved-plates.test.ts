@@ -1,10 +1,8 @@
 // @vitest-environment jsdom
 import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Bed } from "../../protocol";
-import { serve } from "../server/fake-server";
 import { Editor } from "./editor.svelte";
-import { FakeBeds, plates, written } from "./fake-beds";
+import { move, open, plates, wait, written } from "./test-editor";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -13,31 +11,14 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open(beds: Bed[]) {
-  const server = new FakeBeds(...beds);
-  serve(server.routes);
-  const editor = new Editor(beds[0]?.id ?? "");
-  await editor.load();
-  /** What the person sees and what the server has, which are the same once all is saved. */
-  const kept = () => {
-    expect(editor.settled).toBe(true);
-    expect(written(server.beds)).toBe(written(editor.plates));
-    return written(editor.plates);
-  };
-  return { server, editor, kept };
-}
-
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
-const wait = (ms: number) => () => new Promise<void>((resolve) => setTimeout(resolve, ms));
-const move = (editor: Editor, id: string, x: number, bed = "") =>
-  editor.move(new Map([[id, { bed, x, y: 0, yaw: 0 }]]));
 const dropped = () =>
   new ConnectError("The connection dropped", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
 
 test("an edit shows at once, changes only its own records, and is saved behind", async () => {
   const { server, editor, kept } = await open(plates("A:a0 b0 B:c0"));
   const [a, b] = editor.plates;
-  server.before = wait(1000);
+  server.before = () => wait(1000);
   await move(editor, "a", 5);
   expect(written(editor.plates)).toBe("A:a5 b0 B:c0");
   expect(editor.plates[0]?.items[1]).toBe(a?.items[1]);
@@ -56,7 +37,7 @@ test("an edit shows at once, changes only its own records, and is saved behind",
 
 test("edits are done again on what others saved meanwhile", async () => {
   const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
-  server.before = wait(100);
+  server.before = () => wait(100);
   await move(editor, "a", 5);
   await move(editor, "b", 6, "B");
   server.change("set", plates("A:a0 b0 n9 B:m1"));
@@ -83,7 +64,7 @@ test("only the edit that the server refuses is lost, and it says why", async () 
   const { server, editor, kept } = await open(plates("A:a0 b0 c0"));
   server.refuses = ({ sets }) =>
     written(sets[0]?.beds ?? []).includes("b9") ? "No room for b" : undefined;
-  server.before = wait(100);
+  server.before = () => wait(100);
   await move(editor, "a", 5);
   await move(editor, "b", 9);
   await move(editor, "c", 7);
@@ -136,7 +117,7 @@ test("a bed at the top that gets a second plate takes all it ever held into its 
   const { server, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
   await editor.createPlate();
   const made = editor.id;
-  server.before = wait(100);
+  server.before = () => wait(100);
   // Made while the set is still the bed's own.
   await editor.createPlate();
   await pass(1000);
@@ -196,7 +177,7 @@ test("an edit follows its plate into another folder", async () => {
     sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
       ? "B is in another folder now"
       : undefined;
-  server.before = wait(100);
+  server.before = () => wait(100);
   await move(editor, "b", 5);
   server.beds = [...plates("A:a0"), ...plates("B:b0 C:", { groupId: "other" })];
   await pass(1000);

@@ -1,7 +1,8 @@
 import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../protocol";
 import { withoutModel } from "../data/names";
+import { having } from "./having";
 import { colorFor, filamentIn, moveColor, NO_COLOR } from "./line-colors";
-import { having, withParts } from "./part-edits";
+import { withParts } from "./part-edits";
 
 /**
  * Slicing settings that a person chose, and nothing but those. A field that is there and undefined is

@@ -1,0 +1,221 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import type { ConnectRouter } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  BedState,
+  FolderService,
+  type Job,
+  JobSchema,
+  JobState,
+  QueueService,
+} from "../../protocol";
+import { serve } from "../server/fake-server";
+import { live } from "../server/live.svelte";
+import { editorFor } from "./editors";
+import { placeTexts } from "./engine/marks";
+import { FakeBeds } from "./fake-beds";
+import { move, open, plates, wait, written } from "./test-editor";
+
+vi.mock("./engine/layouts", () => import("./fake-engine"));
+vi.mock("./engine/marks");
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+/** Has every print of the queue wait, unless a test says otherwise. */
+class FakeQueue {
+  jobs: Job[] = [];
+  asked: string[] = [];
+
+  constructor(...beds: string[]) {
+    this.add(beds);
+  }
+
+  add(beds: string[], later = false): void {
+    for (const bedId of beds)
+      this.jobs.push(
+        create(JobSchema, { id: `${bedId} job`, bedId, state: JobState.QUEUED, later }),
+      );
+  }
+
+  routes = (router: ConnectRouter): void => {
+    router.service(QueueService, {
+      listQueue: () => ({ jobs: this.jobs }),
+      enqueue: ({ bedIds, later }) => {
+        this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
+        this.add(bedIds, later);
+        return {};
+      },
+      cancelJob: ({ jobId }) => {
+        this.asked.push(`cancel ${jobId}`);
+        this.jobs = this.jobs.filter(({ id }) => id !== jobId);
+        return {};
+      },
+    });
+    router.service(FolderService, {});
+  };
+}
+
+test("plates are opened alone or chosen together, and what is done to plates is for those", async () => {
+  const { editor } = await open(plates("A:a0 B:b0 C:c0"));
+  editor.chosen = ["a", "c"];
+  expect(editor.acting).toEqual(["A", "C"]);
+  editor.openPlate("B", true);
+  expect([editor.picked, editor.id, editor.chosen]).toEqual([["A", "B"], "B", []]);
+  editor.openPlate("C", true);
+  editor.openPlate("C", true);
+  expect([editor.picked, editor.id]).toEqual([["A", "B"], "B"]);
+  editor.openPlate("B", true);
+  expect([editor.acting, editor.picked]).toEqual([["A"], []]);
+  editor.openPlate("B", true);
+  await editor.deletePlate("A");
+  expect([editor.id, editor.picked]).toEqual(["B", []]);
+});
+
+test("beds opened together are all chosen once they are read", async () => {
+  const { editor } = await open([...plates("A:"), ...plates("B:", { groupId: "other" })], {
+    view: ["other", "set"],
+  });
+  editor.open("A");
+  await editor.load();
+  expect([written(editor.plates), editor.picked]).toEqual(["A: B:", ["A", "B"]]);
+  editor.openPlate("B");
+  await editor.load();
+  expect(editor.picked).toEqual([]);
+});
+
+test("a plate deleted here keeps the parts that others put on it meanwhile", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 B:b0"));
+  server.before = () => wait(100);
+  await editor.deletePlate("B");
+  server.change("set", plates("A:a0 B:b0 n5"));
+  await pass(1000);
+  expect(kept()).toBe("A:a0 B:n5");
+});
+
+test("what was painted by other means goes only when supports are painted", async () => {
+  const { editor } = await open(plates("A:a0"));
+  const paint = (added: number[], removed: number[] = []) =>
+    editor.paint(new Map([["a", { added, removed }]]));
+  const now = () => editor.itemOf("a")?.supportPaint;
+  await editor.change(["a"], { supportPaint: { faces: [4], belowMm: 2 } as never });
+  await paint([], [1]);
+  expect(now()).toMatchObject({ blocked: [1], faces: [4], belowMm: 2 });
+  await paint([2], []);
+  expect(now()).toMatchObject({ triangles: [2], faces: [], belowMm: 0 });
+  await paint([]);
+  expect(now()).toBeUndefined();
+});
+
+test("a bed is renamed whichever plate is open, and a plate's edits reach the plates acted on", async () => {
+  const { editor } = await open(plates("A: B:"));
+  await editor.rename("Hooks", "B");
+  await editor.rename("", "A");
+  expect(editor.plates.map(({ name, title }) => [name, title])).toEqual([
+    ["", ""],
+    ["Hooks", "Hooks"],
+  ]);
+  await expect(editor.rename("Gone", "C")).rejects.toThrow("This bed is gone");
+  await expect(editor.addPlates(["C"])).rejects.toThrow("A bed at the top has no folder");
+});
+
+test("plates are queued as they are saved, or not at all", async () => {
+  const queue = new FakeQueue();
+  const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
+  server.before = () => wait(100);
+  await move(editor, "a", 5);
+  const queued = editor.queue(true, true);
+  await pass(50);
+  expect(queue.asked).toEqual([]);
+  await pass(500);
+  await queued;
+  editor.openPlate("C", true);
+  await editor.queue(false, false);
+  editor.openPlate("B");
+  await editor.queue(false, false);
+  expect(queue.asked).toEqual(["ready A,C", "later A,C", "later B"]);
+  server.refuses = () => "No";
+  await move(editor, "a", 6);
+  const refused = expect(editor.queue(true, true)).rejects.toThrow("No");
+  await pass(500);
+  await refused;
+  expect(queue.asked).toHaveLength(3);
+});
+
+test("in the queue's view an emptied plate loses its prints and a new one waits for later", async () => {
+  const queue = new FakeQueue("B", "A");
+  const { server, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.arranging = true;
+  expect([written(editor.shown), editor.numberOf("A"), editor.queuePart("B")]).toEqual([
+    "B:b0 A:a0",
+    2,
+    "Ready",
+  ]);
+  await editor.createPlate();
+  await move(editor, "a", 3, editor.id);
+  await editor.allSaved();
+  const made = editor.id;
+  expect(queue.asked).toEqual(["cancel A job", `later ${made}`]);
+  expect(editor.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
+  // Once it has been printed it is not queued again.
+  queue.jobs = [];
+  server.beds = server.beds.map((bed) => ({ ...bed, state: BedState.PRINTED }));
+  await Promise.all([live.refreshQueue(), editor.load()]);
+  await move(editor, "a", 4);
+  await editor.allSaved();
+  expect(queue.asked).toHaveLength(2);
+});
+
+test("an id that is taken is said where it was typed, and the part keeps its own", async () => {
+  const { server, editor } = await open(plates("A:a0 b0"));
+  server.refuses = ({ sets }) =>
+    sets[0]?.beds[0]?.items.some(({ uid }) => uid === "lamp") ? "LAMP is taken" : undefined;
+  await editor.uidIs("a", " Hook-1 ");
+  await expect(editor.uidIs("a", "Lamp")).rejects.toThrow("LAMP is taken");
+  expect([editor.itemOf("a")?.uid, editor.refused]).toEqual(["hook-1", ""]);
+  await editor.uidIs("a", "");
+  expect(server.beds[0]?.items[0]).toMatchObject({ uid: "", uidCustom: false });
+});
+
+test("a new text joins those the part has by then", async () => {
+  const { editor } = await open(plates("A:a0 b0"));
+  await editor.change(["a"], { textMarks: [{ id: "old", text: "Left" } as never] });
+  vi.mocked(placeTexts).mockImplementation(async ({ textMarks }) => {
+    await wait(100);
+    return textMarks.map((mark) => ({ ...mark, place: { x: 1 } as never }));
+  });
+  const added = editor.addText(["a", "b"], "New");
+  await editor.textIs("a", "old", "Right");
+  await pass(500);
+  await added;
+  const texts = (id: string) => editor.itemOf(id)?.textMarks.map(({ text }) => text);
+  expect([texts("a"), texts("b")]).toEqual([["Right", "New"], ["New"]]);
+  expect(editor.itemOf("b")?.textMarks[0]).toMatchObject({
+    id: expect.stringMatching(/^[0-9a-f]{6}$/),
+    place: { x: 1 },
+  });
+  await editor.wordsAre(["a", "b"], "New", "Old");
+  await editor.removeWords(["a"], "Old");
+  expect([texts("a"), texts("b")]).toEqual([["Right"], ["Old"]]);
+});
+
+test("everyone who asks for a bed gets the same document while it is kept", async () => {
+  serve(new FakeBeds(...plates("A: B:")).routes);
+  const editor = editorFor("A");
+  expect(editorFor("A")).toBe(editor);
+  await editor.load();
+  expect([editorFor("B"), editorFor("A", ["set"])].map((one) => one === editor)).toEqual([
+    true,
+    false,
+  ]);
+  for (let i = 0; i < 12; i++) editorFor(`other ${i}`);
+  expect(editorFor("A")).not.toBe(editor);
+});

@@ -1,0 +1,94 @@
+import { create } from "@bufbuild/protobuf";
+import { type Bed, type BedItem, BedState, PlacementSchema, RotationSchema } from "../../protocol";
+import type { Layout } from "./engine/layouts";
+import { plateLike } from "./plate-like";
+
+// For tests, in place of `engine/layouts`: parts lie in a row, ten millimetres apart, and a plate
+// holds no more than a few.
+
+const MOST = 6;
+
+/** Awaited before each answer. */
+export const pace = { wait: async () => {} };
+
+const at = (item: BedItem, x: number): BedItem => ({
+  ...item,
+  placement: create(PlacementSchema, { x }),
+});
+
+const inRow = (items: BedItem[]) => items.map((item, i) => at(item, 10 * i));
+
+/** The plates with parts put on the first that have room, and on new ones. */
+function filled(plates: Bed[], like: Bed, items: BedItem[]): Bed[] {
+  const result = [...plates];
+  for (const item of items) {
+    let i = result.findIndex((plate) => plate.items.length < MOST);
+    if (i < 0) i = result.push(plateLike(like)) - 1;
+    const plate = result[i] ?? like;
+    result[i] = { ...plate, items: [...plate.items, at(item, 10 * plate.items.length)] };
+  }
+  return result;
+}
+
+const layout = (plates: Bed[]): Layout => ({ plates, note: "", closer: 0 });
+
+export async function arrange(
+  plates: Bed[],
+  bed: string,
+  ids: string[] = [],
+  byPart = false,
+  every = false,
+  pool = false,
+): Promise<Layout> {
+  await pace.wait();
+  if (!every && !byPart) {
+    return layout(
+      plates.map((plate) => {
+        if (plate.id !== bed) return plate;
+        if (ids.length === 0) return { ...plate, items: inRow(plate.items) };
+        return {
+          ...plate,
+          items: plate.items.map((it, i) => (ids.includes(it.id) ? at(it, 10 * i) : it)),
+        };
+      }),
+    );
+  }
+  const isFree = ({ state }: Bed) => pool || state === BedState.HELD;
+  const free = plates.filter(isFree);
+  const [first] = free;
+  if (!first) return layout(plates);
+  const empty = free.map((plate) => ({ ...plate, items: [] }));
+  const laid = filled(
+    empty,
+    first,
+    free.flatMap(({ items }) => items),
+  );
+  const used = laid.filter(({ items }, i) => i === 0 || items.length > 0);
+  return layout([...plates.filter((plate) => !isFree(plate)), ...used]);
+}
+
+export async function orient(plates: Bed[], bed: string, ids: string[] = []): Promise<Layout> {
+  await pace.wait();
+  const rotation = create(RotationSchema, { x: 1 });
+  const turned = (item: BedItem) =>
+    ids.length === 0 || ids.includes(item.id) ? { ...item, rotation } : item;
+  return layout(
+    plates.map((plate) =>
+      plate.id === bed ? { ...plate, items: inRow(plate.items.map(turned)) } : plate,
+    ),
+  );
+}
+
+export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise<Layout> {
+  await pace.wait();
+  const on = plates.find(({ id }) => id === bed);
+  if (!on) throw new Error("There is no such plate");
+  const [now = on, ...more] = filled([on], on, items);
+  return layout([...plates.map((plate) => (plate === on ? now : plate)), ...more]);
+}
+
+export function warm(): void {}
+
+export async function bestFaces(): Promise<Map<string, undefined>> {
+  return new Map();
+}

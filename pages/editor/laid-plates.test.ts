@@ -1,0 +1,121 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Bed, BedItemSchema, BedState, LibraryService } from "../../protocol";
+import { entryParts } from "../library/shelf.svelte";
+import * as engine from "./engine/layouts";
+import { pace } from "./fake-engine";
+import { move, open, plates, wait, written } from "./test-editor";
+
+vi.mock("./engine/layouts", async () => {
+  const fake = await import("./fake-engine");
+  return { ...fake, put: vi.fn(fake.put) };
+});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  pace.wait = async () => {};
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const names = (list: readonly Bed[]) => list.map(({ items }) => items.map(({ name }) => name));
+const pasted = (...names: string[]) =>
+  names.map((name) => ({ item: create(BedItemSchema, { name }), mesh: "", ownId: false }));
+
+test("a slow layout says that it works, and loses nothing that came meanwhile", async () => {
+  const { server, editor, kept } = await open(plates("A:a5 b7"));
+  server.before = () => wait(100);
+  pace.wait = () => wait(1000);
+  await move(editor, "a", 6);
+  const layout = editor.arrange();
+  const moved = move(editor, "b", 55);
+  await pass(140);
+  expect(editor.working).toBe("");
+  await pass(20);
+  expect(editor.working).toBe("arranged");
+  // The answer of the save came while the engine was at it, and so does what others save now.
+  server.change("set", [...plates("A:a6 b7 n1"), ...plates("B:m2")]);
+  await pass(5000);
+  await Promise.all([layout, moved]);
+  expect([kept(), editor.working]).toEqual(["A:a0 b55 n20 B:m2", ""]);
+});
+
+test("plates chosen together are laid out as one, but for one that prints", async () => {
+  const { server, editor, kept } = await open([
+    ...plates("A:a5 B:b7"),
+    ...plates("C:c8", { state: BedState.PRINTING }),
+  ]);
+  editor.openPlate("B", true);
+  editor.openPlate("C", true);
+  expect(editor.acting).toEqual(["A", "B", "C"]);
+  await editor.arrange();
+  await editor.allSaved();
+  expect(kept()).toBe("A:a0 b10 C:c8");
+  expect(server.saves[0]?.what).toBe("arranged");
+  expect(editor.picked).toEqual(["A", "C"]);
+  await editor.undo();
+  expect(written(editor.plates)).toBe("A:a5 B:b7 C:c8");
+});
+
+test("parts that others put on without a place get one, which is no step to take back", async () => {
+  const { editor, kept } = await open(plates("A:a5 b"));
+  await editor.allSaved();
+  expect([kept(), editor.canUndo]).toEqual(["A:a5 b10", false]);
+});
+
+test("parts come where there is room, each as a part of its own", async () => {
+  const { server, editor } = await open(plates("A:a5"));
+  const textMarks = [{ id: "old", text: "Left" }];
+  const item = create(BedItemSchema, { name: "red", uid: "lamp", uidCustom: true, textMarks });
+  await editor.paste([false, true].map((ownId) => ({ item, mesh: "", ownId })));
+  await editor.allSaved();
+  expect(server.saves[0]?.what).toBe("pasted 2 parts");
+  const [, first, second] = server.beds[0]?.items ?? [];
+  expect([first?.uid, second?.uid, second?.uidCustom]).toEqual(["", "lamp", true]);
+  expect(first?.textMarks[0]?.id).toMatch(/^[0-9a-f]{6}$/);
+  expect(editor.chosen).toEqual([first?.id, second?.id]);
+  await editor.duplicate(["a"]);
+  expect(new Set(editor.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
+});
+
+test("parts are brought in, and put on also when others fail or the engine does", async () => {
+  const { server, editor } = await open(plates("A:a5"), {
+    more: (router) =>
+      router.service(LibraryService, {
+        bringParts({ parts: [part] }) {
+          const id = part?.source.case === "entryId" ? part.source.value : "";
+          if (id === "bad") throw new Error("It has no faces");
+          return { parts: [{ entry: { id, name: id }, revision: { id: "r" } }] };
+        },
+      }),
+  });
+  const entries = ["x", "bad", "y"].map((id) => ({ id, name: id }));
+  await expect(editor.addEntries(entries)).rejects.toThrow(
+    "1 part of 3 could not be brought in, the rest are on the plate",
+  );
+  expect(names(editor.plates)).toEqual([["", "x", "y"]]);
+  vi.mocked(engine.put).mockRejectedValueOnce(new Error("The layout engine stopped. Try again."));
+  await editor.add(entryParts([{ id: "z", name: "z" }], 0), "z");
+  await editor.allSaved();
+  expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
+  await editor.load();
+  expect(editor.plates[0]?.items.at(-1)?.placement?.x).toBe(30);
+
+  const stopped = expect(editor.addEntries(entries)).rejects.toThrow("Stopped");
+  editor.coming[0]?.cancel();
+  await stopped;
+  expect([editor.coming, names(editor.plates)[0]?.length]).toEqual([[], 4]);
+});
+
+test("an edit that the engine fails at changes nothing and stops no other", async () => {
+  const { editor } = await open(plates("A:a5"));
+  vi.mocked(engine.put).mockRejectedValueOnce(new Error("stopped"));
+  const failed = expect(editor.paste(pasted("x"))).rejects.toThrow("stopped");
+  await move(editor, "a", 6);
+  await failed;
+  await editor.undo();
+  expect([written(editor.plates), editor.canUndo]).toEqual(["A:a5", false]);
+});

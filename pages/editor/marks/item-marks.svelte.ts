@@ -1,0 +1,108 @@
+import { untrack } from "svelte";
+import type { BedItem, MarkPlace } from "../../../protocol";
+import { hasLines } from "../../prints/badges";
+import type { ItemMark } from "../engine/from-engine";
+import { marksOf } from "../engine/marks";
+import { shown } from "../timed";
+import { markKey } from "./mark-key";
+import type { Box } from "./mark-place";
+
+/** So many parts' marks are kept, unless more are on view. */
+const KEPT = 512;
+
+/** A mark as it is drawn. */
+export interface MarkShape extends Pick<ItemMark, "id" | "uid" | "text" | "problem"> {
+  item: string;
+  place: MarkPlace;
+  box: Box;
+}
+
+interface Known {
+  /** Of the part that the marks were placed for. */
+  key: string;
+  marks: readonly ItemMark[];
+}
+
+const NONE: readonly ItemMark[] = [];
+
+/** The marks of a document's parts where the engine places them. */
+export class ItemMarks {
+  /** By part, the one kept longest ago first. */
+  known = $state.raw<ReadonlyMap<string, Known>>(new Map());
+  /** The mark that the pointer is sizing, and its cap height now. */
+  live = $state.raw<{ item: string; id: string; cap: number }>();
+  /** The mark being edited. */
+  editing = $state.raw<{ item: string; id: string }>();
+  /** By part, the key that its marks are being asked for with. */
+  readonly #asking = new Map<string, string>();
+  /** The parts on view. */
+  #wanted: ReadonlySet<string> = new Set();
+
+  of(item: string): readonly ItemMark[] {
+    return this.known.get(item)?.marks ?? NONE;
+  }
+
+  shapes(items: readonly BedItem[]): MarkShape[] {
+    return items.flatMap(({ id: item }) =>
+      this.of(item).flatMap(({ id, uid, text, problem, place, width: w, height: h }) =>
+        place ? { item, id, uid, text, problem, place, box: { w, h } } : [],
+      ),
+    );
+  }
+
+  /** Has marks placed for those parts that are not what they were when theirs were. */
+  want(items: readonly BedItem[]): void {
+    this.#wanted = new Set(items.map(({ id }) => id));
+    const known = untrack(() => this.known);
+    const changed = items.filter((item) => {
+      const key = markKey(item);
+      return known.get(item.id)?.key !== key && this.#asking.get(item.id) !== key;
+    });
+    const isMarked = (item: BedItem) => item.engrave || item.textMarks.length > 0 || hasLines(item);
+    const bare = changed.filter((item) => !isMarked(item));
+    for (const { id } of bare) this.#asking.delete(id);
+    this.keep(bare.map((item) => [item.id, { key: markKey(item), marks: NONE }]));
+    const marked = changed.filter(isMarked);
+    if (marked.length > 0) this.#ask(marked);
+  }
+
+  async #ask(items: BedItem[]): Promise<void> {
+    const began = performance.now();
+    for (const item of items) this.#asking.set(item.id, markKey(item));
+    const isStillAsked = (item: BedItem) => this.#asking.get(item.id) === markKey(item);
+    try {
+      const marks = await marksOf(items);
+      void shown("marks", began);
+      this.keep(
+        items
+          .filter(isStillAsked)
+          .map((item) => [item.id, { key: markKey(item), marks: marks.get(item.id) ?? NONE }]),
+      );
+    } catch {
+      // Whoever shows them next asks again.
+    }
+    for (const item of items.filter(isStillAsked)) this.#asking.delete(item.id);
+  }
+
+  /** Shows a mark at its new place before the engine has been asked. */
+  moved(item: string, id: string, place: MarkPlace): void {
+    const known = this.known.get(item);
+    if (!known) return;
+    const marks = known.marks.map((mark) => (mark.id === id ? { ...mark, place } : mark));
+    this.keep([[item, { ...known, marks }]]);
+  }
+
+  keep(entries: readonly [item: string, known: Known][]): void {
+    if (entries.length === 0) return;
+    const known = new Map(untrack(() => this.known));
+    for (const [item, marks] of entries) {
+      known.delete(item);
+      known.set(item, marks);
+    }
+    for (const item of known.keys()) {
+      if (known.size <= KEPT) break;
+      if (!this.#wanted.has(item)) known.delete(item);
+    }
+    this.known = known;
+  }
+}

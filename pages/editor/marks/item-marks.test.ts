@@ -1,0 +1,78 @@
+// @vitest-environment jsdom
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
+import { beforeEach, expect, test, vi } from "vitest";
+import { BedItemSchema, MarkPlaceSchema } from "../../../protocol";
+import { marksOf } from "../engine/marks";
+import { ItemMarks } from "./item-marks.svelte";
+
+vi.mock("../engine/marks");
+
+type Init = MessageInitShape<typeof BedItemSchema>;
+const item = (id: string, more: Init = {}) =>
+  create(BedItemSchema, { id, engrave: true, uid: id, ...more } as Init);
+const place = (x: number) => create(MarkPlaceSchema, { x, capHeight: 3.5 });
+const mark = (id: string, x?: number) => ({
+  ...{ id, uid: id === "", text: "", width: 9, height: 4, face: "top", problem: "" },
+  ...(x !== undefined && { place: place(x) }),
+});
+
+let asked: string[][];
+beforeEach(() => {
+  asked = [];
+  vi.mocked(marksOf).mockImplementation(async (items) => {
+    asked.push(items.map(({ id }) => id));
+    return new Map(items.map(({ id }) => [id, [mark("", 1), mark("t")]]));
+  });
+});
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+test("marks are asked for once, and again only for parts whose marks may differ", async () => {
+  const marks = new ItemMarks();
+  const [a, b, bare] = [item("a"), item("b"), item("bare", { engrave: false })];
+  marks.want([a, b, bare]);
+  marks.want([a, b, bare]);
+  await settled();
+  const moved = { ...a, placement: { x: 5 } as never };
+  marks.want([moved, { ...b, rotation: { x: 1, y: 0, z: 0, w: 0 } as never }, bare]);
+  await settled();
+  expect(asked).toEqual([["a", "b"], ["b"]]);
+  // One without a place is not drawn.
+  expect(marks.shapes([a, bare])).toMatchObject([{ item: "a", uid: true, box: { w: 9, h: 4 } }]);
+  marks.moved("a", "", place(7));
+  expect(marks.of("a")[0]?.place?.x).toBe(7);
+});
+
+test("an answer that was overtaken is not kept, and a failed one is asked for again", async () => {
+  const marks = new ItemMarks();
+  let answer = (_: ReturnType<typeof marksOf>) => {};
+  vi.mocked(marksOf).mockReturnValueOnce(
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  );
+  marks.want([item("a")]);
+  marks.want([item("a", { engrave: false })]);
+  answer(Promise.resolve(new Map([["a", [mark("", 1)]]])));
+  await settled();
+  expect(marks.of("a")).toEqual([]);
+
+  vi.mocked(marksOf).mockRejectedValueOnce(new Error("stopped"));
+  marks.want([item("b")]);
+  await settled();
+  marks.want([item("b")]);
+  await settled();
+  expect(marks.of("b")).toHaveLength(2);
+});
+
+test("more parts than are kept are all known while they are on view", async () => {
+  const marks = new ItemMarks();
+  const many = Array.from({ length: 700 }, (_, i) => item(`${i}`));
+  for (let times = 0; times < 3; times++) {
+    marks.want(many);
+    await settled();
+  }
+  expect(asked).toHaveLength(1);
+  marks.want([item("new")]);
+  await settled();
+  expect([marks.known.size, marks.of("new").length, marks.of("699").length]).toEqual([512, 2, 2]);
+});

@@ -1,0 +1,255 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Run } from "../pages/editor/edited-plates.svelte";
+import { Editor } from "../pages/editor/editor.svelte";
+import { pace } from "../pages/editor/fake-engine";
+import { UndoSteps } from "../pages/editor/undo-steps.svelte";
+import { serve } from "../pages/server/fake-server";
+import { type Bed, BedItemSchema, BedService } from "../protocol";
+import { routes } from "../standins/quarn/calls";
+import { testFolder, testQuarn } from "../standins/quarn/test-quarn";
+
+vi.mock("../pages/editor/engine/layouts", () => import("../pages/editor/fake-engine"));
+
+/** Of each of two people. A longer run takes `EDITS=2000`, the same one once more its `SEED`. */
+const EDITS = Number(process.env.EDITS ?? 150);
+const SEED = Number(process.env.SEED ?? Date.now() % 1_000_000);
+
+let state = SEED + 1;
+const random = (below: number) => {
+  state = (state * 48271) % 2147483647;
+  return state % below;
+};
+const oneOf = <T>(list: readonly T[]): T | undefined => list[random(list.length)];
+
+beforeEach(() => {
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+async function pass(ms: number) {
+  for (let left = ms; left > 0; left -= 50) {
+    await vi.advanceTimersByTimeAsync(Math.min(left, 50));
+    // The server answers in real time.
+    await new Promise(setImmediate);
+  }
+}
+
+/** Lets time pass until the work is done. */
+async function until(work: Promise<unknown>) {
+  let isDone = false;
+  const done = () => {
+    isDone = true;
+  };
+  work.then(done, done);
+  while (!isDone) await pass(100);
+}
+
+const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+/** What people see of plates and change, a line for each thing. */
+const seen = (plates: readonly Bed[]) =>
+  plates
+    .flatMap(({ id, groupId, name, settings, items }) => [
+      `${id} in ${groupId}: ${name} ${settings?.infillPercent}`,
+      ...items.map(({ id: part, name, placement: at, rotation, uid }) =>
+        [part, "on", id, name, at?.x, at?.y, at?.yawDegrees, rotation?.x ?? 0, uid].join(" "),
+      ),
+    ])
+    .sort();
+
+const thingsOn = (plates: readonly Bed[]) =>
+  plates.flatMap(({ id, items }) => [id, ...items.map((item) => item.id)]);
+
+/** What people put there: parts and empty plates. */
+const added = new Set<string>();
+/** What some person has removed; all else that was added has to be there at the end. */
+const removed = new Set<string>();
+
+function note(before: readonly Bed[], after: readonly Bed[]) {
+  const [was, will] = [new Set(thingsOn(before)), new Set(thingsOn(after))];
+  for (const id of was) if (!will.has(id)) removed.add(id);
+  // Plates that parts overflow to come and go with the room there is.
+  const parts = new Set(after.flatMap(({ items }) => items.map(({ id }) => id)));
+  for (const id of will) if (!was.has(id) && parts.has(id)) added.add(id);
+}
+
+/** Edits as a person does, and remembers what they removed. */
+class Person extends Editor {
+  parts = 0;
+
+  override act(what: string, run: Run) {
+    return super.act(what, async (plates) => {
+      const after = await run(plates);
+      note(plates, after);
+      const isNew = (id: string) => !plates.some((plate) => plate.id === id);
+      if (what === "added a plate")
+        for (const { id } of after.filter((plate) => isNew(plate.id))) added.add(id);
+      return after;
+    });
+  }
+
+  /** Undo and redo, which do no new edit. */
+  readonly noted = vi.spyOn(this.steps, "travel").mockImplementation((from, plates) => {
+    const next = UndoSteps.prototype.travel.call(this.steps, from, plates);
+    if (next) note(plates, next.run(plates));
+    return next;
+  });
+
+  async edit(kinds = 16): Promise<unknown> {
+    const plate = oneOf(this.plates)?.id ?? "";
+    const parts = this.plates.flatMap(({ items }) => items.map(({ id }) => id));
+    const part = oneOf(parts) ?? "";
+    if (parts.length > 60) return this.remove(parts.filter(() => random(2) > 0));
+    switch (random(kinds)) {
+      case 0:
+      case 1:
+      case 2:
+        return this.paste(
+          Array.from({ length: 1 + random(2) }, () => {
+            const name = `${this.id} ${++this.parts}`;
+            return { item: create(BedItemSchema, { name, engrave: true }), mesh: "", ownId: false };
+          }),
+        );
+      case 3:
+      case 4:
+      case 5:
+        return this.move(
+          new Map([[part, { bed: plate, x: random(200), y: random(200), yaw: random(4) * 90 }]]),
+        );
+      case 6:
+        return this.remove([part]);
+      case 7:
+        return this.createPlate();
+      case 8:
+        return this.plates.length > 2 ? this.deletePlate(plate) : this.duplicate([part]);
+      case 9:
+        return this.arrange([], false, random(2) > 0);
+      case 10:
+        return this.orient([part]);
+      case 11:
+        return this.settings({ chosen: { infillPercent: 5 * random(10) } });
+      case 12:
+        // Some of them are taken, and refused.
+        return this.uidIs(part, `lamp-${random(6)}`);
+      case 13:
+        return this.queue(false, false);
+      case 14:
+        return this.redo();
+      default:
+        return this.undo();
+    }
+  }
+}
+
+/** A quarn that is slow, cannot always be reached, and is stopped and started. */
+async function unreliable() {
+  const folder = testFolder();
+  let quarn = await testQuarn({ folder });
+  let isDown = false;
+  const faults = { on: false };
+  const cut = (mendable: boolean) =>
+    new Response(JSON.stringify({ code: "unavailable", message: "The connection dropped" }), {
+      status: 503,
+      headers: {
+        "Content-Type": "application/json",
+        "X-Quarn-Frayed": "quarn",
+        ...(mendable && { "X-Quarn-Mendable": "1" }),
+      },
+    });
+  const listen = () => {
+    const { quarn: asked } = quarn;
+    serve(routes(asked));
+    const reach = fetch;
+    vi.stubGlobal("fetch", async (address: string, request: RequestInit) => {
+      if (!faults.on) return reach(address, request);
+      await wait(random(600));
+      if (isDown || asked.isClosed || random(15) === 0) return cut(random(2) > 0);
+      const answer = await reach(address, request);
+      await wait(random(600));
+      return asked.isClosed || random(15) === 0 ? cut(random(2) > 0) : answer;
+    });
+  };
+  listen();
+  return {
+    faults,
+    get quarn() {
+      return quarn.quarn;
+    },
+    client: () => quarn.client(BedService),
+    async restart() {
+      isDown = true;
+      quarn.close();
+      await pass(random(3000));
+      quarn = await testQuarn({ folder });
+      isDown = false;
+      listen();
+    },
+  };
+}
+
+test(`two people edit the same plates, whatever the server does (SEED=${SEED})`, async () => {
+  console.log(`SEED=${SEED} EDITS=${EDITS}`);
+  const server = await unreliable();
+  const { bed } = await server.client().createBed({});
+  pace.wait = () => wait(random(4) ? 0 : random(800));
+  const people = [1, 2].map(() => new Person(bed?.id ?? ""));
+  const read = () => Promise.all(people.map((person) => person.load()));
+  await until(read());
+  server.faults.on = true;
+  const failures = new Set<string>();
+  const failed = (failure: unknown) => failures.add(String(failure));
+
+  /** Whoever had a bed open that others deleted opens another one. */
+  const reopen = async () => {
+    for (const [i, { gone, settled }] of people.entries())
+      if (gone && settled) people[i] = new Person(server.quarn.beds.list()[0]?.id ?? "");
+    await until(read());
+  };
+
+  for (let edits = 0; edits < EDITS; edits++) {
+    if (people.some(({ gone }) => gone)) await reopen();
+    for (const person of people) {
+      const edit = person.edit().catch(failed);
+      // Most wait for what they did; some go on at once.
+      if (random(3) > 0) await Promise.race([edit, pass(random(400))]);
+      // As the page does whenever it hears of a change.
+      if (random(3) === 0) person.load();
+    }
+    if (random(60) === 0) await server.restart();
+    await pass(random(200));
+  }
+  server.faults.on = false;
+  for (let tries = 0; tries < 100 && !people.every(({ settled }) => settled); tries++)
+    await pass(1000);
+  await until(read());
+  await reopen();
+
+  const beds = server.quarn.beds.list();
+  for (const person of people) {
+    expect(person.settled).toBe(true);
+    expect(seen(person.plates)).toEqual(seen(beds));
+  }
+  const things = thingsOn(beds);
+  expect(new Set(things).size).toBe(things.length);
+  expect([...added].filter((id) => !removed.has(id) && !things.includes(id))).toEqual([]);
+  console.log(`${things.length} things, ${removed.size} removed, ${added.size} added`, failures);
+
+  // Undo leads back to where one of them began, and redo to where they ended.
+  const person = new Person(beds[0]?.id ?? "");
+  await until(person.load());
+  const now = async () => {
+    await until(person.allSaved());
+    return seen(server.quarn.beds.list());
+  };
+  const start = await now();
+  for (let edits = 0; edits < 40; edits++) await until(person.edit(14).catch(failed));
+  const end = await now();
+  while (person.canUndo) await until(person.undo());
+  expect(await now()).toEqual(start);
+  while (person.canRedo) await until(person.redo());
+  expect(await now()).toEqual(end);
+});
