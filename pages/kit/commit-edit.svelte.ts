@@ -29,7 +29,8 @@ export class CommitEdit {
     this.#held = text;
     this.#editing = true;
     clearTimeout(this.#pause);
-    this.#pause = setTimeout(() => this.commit(), this.#owner().delay);
+    const { delay } = this.#owner();
+    if (delay < Number.POSITIVE_INFINITY) this.#pause = setTimeout(() => this.commit(), delay);
   }
 
   focus(): void {

@@ -36,6 +36,20 @@ test("typing the old value back hands over nothing", () => {
   expect(sent).toEqual([]);
 });
 
+test("without a pause of its own it waits until the field is left", () => {
+  edit = new CommitEdit(() => ({
+    value,
+    delay: Number.POSITIVE_INFINITY,
+    commit: (text) => sent.push(text),
+  }));
+  edit.focus();
+  edit.type("PETG");
+  vi.runAllTimers();
+  expect(sent).toEqual([]);
+  edit.blur();
+  expect(sent).toEqual(["PETG"]);
+});
+
 test("typed text can be taken back", () => {
   expect(edit.revert()).toBe(false);
   edit.focus();

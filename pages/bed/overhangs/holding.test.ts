@@ -19,9 +19,10 @@ test("the triangles over an overhang are found on the part as it was turned and 
     trianglesUnder(mesh, part(more), create(FindingCellsSchema, { cellMm: 8, cells: [x, y, z] }));
   // Of the face under the arm one triangle's middle lies at 66.7, 56.7 and the other's at 73.3, 53.3.
   const placement = { x: 50, y: 50 };
-  expect(under(62.4, 56, 20, { placement })).toEqual([]);
   expect(under(62.5, 56, 18.6, { placement })).toEqual([12]);
   expect(under(62.5, 56, 18.4, { placement })).toEqual([]);
+  // At an end of the other, far from its middle.
+  expect(under(78, 51, 20, { placement })).toEqual([13]);
   // Turned on the plate the arm points along y; turned over, the part stands on the arm's end.
   expect(under(57.5, 66, 20, { placement: { ...placement, yawDegrees: 90 } })).toEqual([12]);
   const rotation = { x: 0, y: 0.5, z: 0, w: 0.5 };

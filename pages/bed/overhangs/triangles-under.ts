@@ -2,7 +2,7 @@ import { Box3, Vector3 } from "three";
 import type { BedItem, FindingCells } from "../../../protocol";
 import { turnOf } from "../../editor/scene/turns";
 import { rotationOf } from "../../editor/view/plate-specs";
-import type { PartMesh } from "../../view3d/part-mesh";
+import { near, type PartMesh } from "../../view3d/part-mesh";
 
 /** A triangle whose normal points down by less carries no support: it is over 60 degrees steep. */
 const DOWN = -0.5;
@@ -34,7 +34,18 @@ export function trianglesUnder(
     if (turned(part.normals, 3 * triangle).z > DOWN) continue;
     if (isNear(turned(part.middles, 3 * triangle).add(shift))) found.push(triangle);
   }
-  return found;
+  if (found.length > 0) return found;
+
+  // Of a face that hangs over the air only in part, the middle may lie elsewhere.
+  const back = turn.clone().invert();
+  const touched = new Set<number>();
+  for (let i = 0; i < cells.length; i += 3) {
+    const { x, y, z } = point.fromArray(cells, i).sub(shift).applyQuaternion(back);
+    for (const triangle of near(part, x, y, z, BESIDE)) touched.add(triangle);
+  }
+  return [...touched]
+    .filter((triangle) => turned(part.normals, 3 * triangle).z <= DOWN)
+    .sort((a, b) => a - b);
 }
 
 /** Tells of a point whether a cell is within reach; there may be many thousands of cells. */
