@@ -17,7 +17,7 @@ export default defineConfig({
         codeSplitting: {
           groups: [
             { name: "load", test: /preload-helper/ },
-            { name: "page", test: /window\/(start\.ts|panel\/Panel\.svelte)$/ },
+            { name: "page", test: /window\/(start\.svelte\.ts|panel\/Panel\.svelte)$/ },
             { name: "window", test: /window\/Window\.svelte$/ },
           ],
         },

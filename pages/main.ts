@@ -7,5 +7,5 @@ const page =
   location.hash === "#panel"
     ? import("./window/panel/Panel.svelte")
     : import("./window/Window.svelte");
-const { start } = await import("./window/start");
+const { start } = await import("./window/start.svelte");
 await start(facts, page);

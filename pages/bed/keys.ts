@@ -1,5 +1,6 @@
 import type { Mode } from "../editor/scene/records";
 import { refusedHere } from "../kit/floating/refused-here";
+import { meantForPage } from "../kit/meant-for-page";
 import type { BedPage } from "./bed-page.svelte";
 
 /** What a key does; `false` where it means nothing now and goes on. */
@@ -40,4 +41,10 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
   if (!rule || !page.editor || (page.sliced && pressed !== "l")) return false;
   // Held down, it does it once.
   return repeat || rule(page) !== false;
+}
+
+export function keyed(page: BedPage, event: KeyboardEvent): void {
+  const isHeld = event.metaKey || event.ctrlKey || event.altKey;
+  if (!page.asked.active || isHeld || event.defaultPrevented || !meantForPage(event)) return;
+  if (press(page, event)) event.preventDefault();
 }

@@ -80,7 +80,6 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
         answer = done;
       }),
   );
-  files.set("c", async () => new Response("stl c"));
   open({ slice: slice("slow"), of: "bed" });
   asked = { slice: slice("gone"), of: "bed" };
   flushSync();
@@ -90,7 +89,8 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
     ]),
   );
   answer(new Response("stl"));
-  asked = { slice: slice("c"), of: "bed" };
+  files.set("gone", async () => new Response("stl c"));
+  panel.retry();
   flushSync();
   await vi.waitFor(() => expect(panel.problems).toEqual([]));
   expect(saidOf("parts").map(([stl]) => new TextDecoder().decode(stl as Uint8Array))).toEqual([

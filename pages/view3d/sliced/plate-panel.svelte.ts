@@ -38,6 +38,7 @@ export class PlatePanel {
   /** The layer that the person chose. */
   cut = $state<number>();
   #top = $state(0);
+  #tries = $state(0);
   /** Why something is not drawn. */
   #failed = $state({ view: "", parts: "", review: "" });
 
@@ -72,9 +73,14 @@ export class PlatePanel {
     $effect(() => this.view?.setColor(this.#color));
     $effect(() => this.view?.setFit(this.#fit));
     $effect(() => this.view?.setLayer(this.layer < this.layers ? this.height : undefined));
-    $effect(() => this.#drawParts());
-    $effect(() => this.#drawReview());
+    $effect(() => this.#drawParts(this.#tries));
+    $effect(() => this.#drawReview(this.#tries));
     $effect(() => this.view?.showSupports(this.showing));
+  }
+
+  /** Reads again what could not be read. */
+  retry(): void {
+    this.#tries++;
   }
 
   #open(cube: boolean): (() => void) | undefined {
@@ -92,7 +98,7 @@ export class PlatePanel {
     }
   }
 
-  #drawParts(): (() => void) | undefined {
+  #drawParts(_tries: number): (() => void) | undefined {
     const { view } = this;
     const of = this.#of;
     if (!view || !this.#mesh) return undefined;
@@ -103,7 +109,7 @@ export class PlatePanel {
     });
   }
 
-  #drawReview(): (() => void) | undefined {
+  #drawReview(_tries: number): (() => void) | undefined {
     const { view } = this;
     if (!view) return undefined;
     const read = this.#review ? geometryOf(this.#review) : Promise.resolve(undefined);

@@ -1,0 +1,34 @@
+import { refusedHere } from "../kit/floating/refused-here";
+import { meantForPage } from "../kit/meant-for-page";
+import type { BedPage } from "./bed-page.svelte";
+import { putOn, takeFrom, withOwnIds } from "./clipboard";
+
+/** The document whose parts a clipboard event is about, if any's. */
+function documentFor({ asked, editor, sliced }: BedPage, event: ClipboardEvent) {
+  return asked.active && !sliced && meantForPage(event) ? editor : undefined;
+}
+
+/** Words are selected, and it is not the plates that the person is at. */
+const wordsChosen = () =>
+  !document.activeElement?.closest("[data-view]") && String(getSelection()) !== "";
+
+/** Copies or cuts the chosen parts. */
+export function copied(page: BedPage, event: ClipboardEvent): void {
+  const from = documentFor(page, event);
+  const data = event.clipboardData;
+  if (!from || !data || from.chosen.length === 0 || wordsChosen()) return;
+  event.preventDefault();
+  const isCut = event.type === "cut";
+  putOn(data, from.onClipboard, isCut ? from : undefined);
+  if (isCut) from.remove(from.chosen).catch(refusedHere);
+}
+
+export function pasted(page: BedPage, event: ClipboardEvent): void {
+  const to = documentFor(page, event);
+  const parts = to && event.clipboardData ? takeFrom(event.clipboardData) : [];
+  if (!to || parts.length === 0) return;
+  event.preventDefault();
+  withOwnIds(parts, to)
+    .then((own) => to.paste(own))
+    .catch(refusedHere);
+}
