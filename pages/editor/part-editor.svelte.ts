@@ -31,6 +31,8 @@ export class PartEditor extends FilledPlates {
   readonly marks = new ItemMarks();
   /** The mark that a press on a face places: the engraved id's, or that of a registry line. */
   markTarget = $state<"" | "version" | "codes">("");
+  /** Marks that the engine is finding room for on a face. */
+  readonly #placing = new Map<string, symbol>();
 
   move(moves: ReadonlyMap<string, PartMove>): Promise<void> {
     return timed("move", () => this.act("", (plates) => moved(plates, moves, live.catalog)));
@@ -75,6 +77,7 @@ export class PartEditor extends FilledPlates {
 
   /** Leaves the place of the parts' ids to the engine again. */
   uidBestFace(ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.#placing.delete(`${id}/`);
     return this.change(ids, { engraveChoice: 0, engravePlace: undefined }, "best face");
   }
 
@@ -96,6 +99,7 @@ export class PartEditor extends FilledPlates {
   }
 
   partMarkIs(ids: readonly string[], which: string, mode: PartMarkMode): Promise<void> {
+    for (const id of ids) this.#placing.delete(`${id}/${which}`);
     return this.change(ids, partMark(which, mode));
   }
 
@@ -105,12 +109,18 @@ export class PartEditor extends FilledPlates {
     const { markTarget } = this;
     const item = this.itemOf(id);
     if (!item) return;
+    const [mark, placing] = [`${id}/${markTarget}`, Symbol()];
+    this.#placing.set(mark, placing);
     const place = await engine.markOnFace(item, markTarget, point, normal);
+    // Meanwhile the person may have put it elsewhere.
+    if (this.#placing.get(mark) !== placing) return;
+    this.#placing.delete(mark);
     await this.change([id], (now) => markAt(now, markTarget, place), "pick a face", began);
   }
 
   markTo(item: string, id: string, to: MarkPlace): Promise<void> {
     const place = create(MarkPlaceSchema, to);
+    this.#placing.delete(`${item}/${id}`);
     this.marks.moved(item, id, place);
     return this.change([item], (now) => markAt(now, id, place));
   }

@@ -5,7 +5,7 @@ import type { ItemMark } from "../engine/from-engine";
 import { marksOf } from "../engine/marks";
 import { shown } from "../timed";
 import { markKey } from "./mark-key";
-import type { Box } from "./mark-place";
+import { type Box, boxAt } from "./mark-place";
 
 /** So many parts' marks are kept, unless more are on view. */
 const KEPT = 512;
@@ -84,12 +84,14 @@ export class ItemMarks {
     for (const item of items.filter(isStillAsked)) this.#asking.delete(item.id);
   }
 
-  /** Shows a mark at its new place before the engine has been asked. */
+  /** Shows a mark at its new place and size before the engine has been asked. */
   moved(item: string, id: string, place: MarkPlace): void {
     const known = this.known.get(item);
     if (!known) return;
-    const marks = known.marks.map((mark) => (mark.id === id ? { ...mark, place } : mark));
-    this.keep([[item, { ...known, marks }]]);
+    const marks = known.marks.map((mark) => (mark.id === id ? placedAt(mark, place) : mark));
+    // What is still being asked was where it had been before.
+    this.#asking.delete(item);
+    this.keep([[item, { key: "", marks }]]);
   }
 
   keep(entries: readonly [item: string, known: Known][]): void {
@@ -105,4 +107,14 @@ export class ItemMarks {
     }
     this.known = known;
   }
+}
+
+function placedAt(mark: ItemMark, place: MarkPlace): ItemMark {
+  const { width, height, place: was } = mark;
+  const { w, h } = boxAt(
+    { w: width, h: height },
+    was?.capHeight || place.capHeight,
+    place.capHeight,
+  );
+  return { ...mark, place, width: w, height: h };
 }

@@ -1,7 +1,10 @@
 import type { Viewer } from "../../view3d/viewer";
+import type { MarkShape } from "../marks/item-marks.svelte";
 import { Brush } from "./brush";
 import { isTool, type Tool } from "./brushes";
 import { FaceLight } from "./face-light";
+import type { MarkName } from "./marks/mark-layer";
+import { MarkTool } from "./marks/mark-tool";
 import { PartDrag } from "./part-drag";
 import type { PartView } from "./part-view";
 import { laidOnFace, placeOf, turnedBy } from "./placing";
@@ -31,12 +34,14 @@ export class BedScene {
   readonly #areas: SupportAreas;
   readonly #brush: Brush;
   readonly #face: FaceLight;
+  readonly #marks: MarkTool;
   readonly #pointer: ScenePointer;
   #mode: Mode = "move";
   #given: readonly PlateSpec[] = [];
   /** Parts chosen, drawn or not yet. */
   #wanted: readonly string[] = [];
   #hovered: PartView | undefined;
+  #markCursor = "";
   /** By part: so many of its edits the page has not followed yet. */
   readonly #ahead = new Map<string, number>();
   #waiting: { plate: string; done: () => void }[] = [];
@@ -56,6 +61,12 @@ export class BedScene {
     this.#areas = new SupportAreas(this.#stage, events.hint);
     this.#brush = new Brush(this.#stage, events.hint);
     this.#face = new FaceLight(this.#stage);
+    this.#marks = new MarkTool(this.#stage, {
+      place: events.mark,
+      live: events.marking,
+      editing: events.editingMark,
+      clicked: (part) => this.#clickedMark(part),
+    });
     this.#pointer = new ScenePointer(view, {
       press: (event) => this.#press(event),
       hover: (event) => this.#hover(event),
@@ -69,6 +80,7 @@ export class BedScene {
       action();
     });
     this.#stage.arrived = () => {
+      this.#marks.refresh();
       this.#restyle();
       this.#check.ask();
       view.shown();
@@ -90,6 +102,7 @@ export class BedScene {
     this.#camera.through(() => {
       if (this.#stage.setPlates(this.#given, stays)) this.#check.ask();
     });
+    this.#marks.refresh();
     this.#check.showTowers();
     this.#restyle();
     this.#areas.tidy();
@@ -100,6 +113,16 @@ export class BedScene {
   setSelection(parts: readonly string[]): void {
     this.#wanted = parts;
     this.#restyle();
+  }
+
+  setMarks(shapes: readonly MarkShape[]): void {
+    this.#marks.set(shapes);
+    this.#pointer.again();
+  }
+
+  /** Outlines the mark that the page edits. */
+  editMark(mark: MarkName | undefined): void {
+    this.#marks.edit(mark);
   }
 
   setMode(mode: Mode): void {
@@ -165,7 +188,8 @@ export class BedScene {
   /** Steps back out of what the person is in the middle of, one thing at a time. */
   escape(): void {
     if (this.#pointer.cancel()) return;
-    if (this.#mode === "move") this.#choose([]);
+    if (this.#marks.edited) this.#marks.edit(undefined, true);
+    else if (this.#mode === "move") this.#choose([]);
     else this.#events.escape();
   }
 
@@ -176,6 +200,7 @@ export class BedScene {
     this.#areas.clear();
     this.#face.clear();
     this.#brush.dispose();
+    this.#marks.dispose();
     this.#stage.dispose();
     this.#view.dispose();
   }
@@ -201,9 +226,16 @@ export class BedScene {
 
   #grab(event: PointerEvent, hit: Hit | undefined): Press | undefined {
     if (hit && this.#view.controls.claims(event)) return undefined;
+    const adds = event.shiftKey || event.metaKey || event.ctrlKey;
+    if (adds) this.#marks.edit(undefined, true);
+    const mark = adds ? undefined : this.#marks.press(event, hit);
+    if (mark) {
+      this.#markCursor = this.#marks.cursor(event, hit);
+      this.#point();
+      return mark;
+    }
     const plate = hit?.view.plate ?? this.#stage.slotUnder(event)?.id;
     if (plate) this.#events.plate(plate);
-    const adds = event.shiftKey || event.metaKey || event.ctrlKey;
     if (!hit)
       return adds ? undefined : { takes: false, end: (_, isClick) => isClick && this.#choose([]) };
 
@@ -221,6 +253,13 @@ export class BedScene {
       cancelled: () => this.setPlates(this.#given),
       clicked: () => area && this.#painted(new Map([[area.view, clicked(area)]])),
     });
+  }
+
+  /** A part may be all but covered by its mark, and still be chosen. */
+  #clickedMark(part: string): void {
+    const plate = this.#stage.parts.get(part)?.plate;
+    if (plate) this.#events.plate(plate);
+    if (!this.chosen.includes(part)) this.#choose([part]);
   }
 
   #paint(event: PointerEvent, tool: Tool): Press | undefined {
@@ -292,8 +331,10 @@ export class BedScene {
       this.#restyle();
     }
     if (isTool(this.#mode)) this.#brush.show(event, toolAt(event, this.#mode));
-    else if (this.#mode === "move") this.#areas.show(this.#areas.at(hit), event);
-    else this.#face.show(hit, this.#mode === "lay" ? ACCENT : FACE);
+    else if (this.#mode === "move") {
+      this.#markCursor = this.#marks.cursor(event, hit);
+      this.#areas.show(this.#markCursor ? undefined : this.#areas.at(hit), event);
+    } else this.#face.show(hit, this.#mode === "lay" ? ACCENT : FACE);
     this.#point();
   }
 
@@ -307,7 +348,7 @@ export class BedScene {
   }
 
   #point(): void {
-    const move = this.#areas.lit ? "pointer" : "";
+    const move = this.#markCursor || (this.#areas.lit ? "pointer" : "");
     this.#view.canvas.style.cursor = this.#mode === "move" ? move : "crosshair";
   }
 

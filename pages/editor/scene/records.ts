@@ -5,6 +5,7 @@ import type { SupportWant } from "../../view3d/supports/wants";
 import type { CheckAnswer } from "../engine/check";
 import type { Rectangle } from "../engine/records";
 import type { CheckPlate } from "../engine/to-engine";
+import type { MarkReports } from "./marks/mark-tool";
 
 // What the page gives the scene to draw, and what the scene tells it. Places are in mm on their plate.
 
@@ -100,6 +101,9 @@ export interface BedSceneEvents {
   select: (parts: string[]) => void;
   change: (places: PlaceChange[]) => unknown;
   paint: (parts: Map<string, Paint>) => unknown;
+  mark: MarkReports["place"];
+  marking: MarkReports["live"];
+  editingMark: MarkReports["editing"];
   /** A face was chosen for the engraved id: a point and the normal, in the part's own frame. */
   markOn: (part: string, point: Triple, normal: Triple) => void;
   hint: (hint: SceneHint | undefined) => void;

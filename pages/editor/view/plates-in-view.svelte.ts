@@ -7,7 +7,6 @@ import { live } from "../../server/live.svelte";
 import { Viewer } from "../../view3d/viewer";
 import type { Editor } from "../editor.svelte";
 import { check } from "../engine/check";
-import { markOnFace } from "../engine/marks";
 import type { PartMove } from "../part-edits";
 import { plateView } from "../plates-shown.svelte";
 import { BedScene } from "../scene/bed-scene";
@@ -72,6 +71,7 @@ export class PlatesInView {
       return slice ? { ...spec, slice } : spec;
     });
   });
+  readonly #items = $derived(this.plates.flatMap(({ items }) => items));
   /** The support angle of the plate open. */
   readonly angle = $derived.by(() => {
     const { bed } = this.#asked.editor;
@@ -84,6 +84,9 @@ export class PlatesInView {
     // Apart, so that a change of one leaves the others alone.
     $effect(() => this.scene?.setOpen(asked.editor.id));
     $effect(() => this.scene?.setPlates(this.#specs));
+    $effect(() => asked.editor.marks.want(this.#items));
+    $effect(() => this.scene?.setMarks(asked.editor.marks.shapes(this.#items)));
+    $effect(() => this.scene?.editMark(asked.editor.marks.editing));
     $effect(() => this.scene?.setSelection(asked.editor.chosen));
     $effect(() => this.scene?.setMode(asked.mode));
     $effect(() => this.scene?.showOverhangs(asked.overhangs));
@@ -163,8 +166,19 @@ export class PlatesInView {
       },
       change: (places) => followed(asked.editor.move(movesOf(places))),
       paint: (parts) => followed(asked.editor.paint(parts)),
+      mark: async (part, id, _, place) => {
+        await followed(asked.editor.markTo(part, id, place));
+        // One that could not be moved goes back.
+        asked.editor.marks.want(this.#items);
+      },
+      marking: (mark) => {
+        asked.editor.marks.live = mark;
+      },
+      editingMark: (mark) => {
+        asked.editor.marks.editing = mark;
+      },
       markOn: (part, point, normal) => {
-        followed(markId(asked.editor, part, point, normal));
+        followed(asked.editor.markOnFace(part, vector(point), vector(normal)));
         asked.mode = "move";
       },
       hint: (hint) => {
@@ -204,11 +218,4 @@ function movesOf(places: PlaceChange[]): Map<string, PartMove> {
   );
 }
 
-/** Cuts a part's engraved id where the engine finds room on a face. */
-async function markId(editor: Editor, part: string, at: Triple, out: Triple): Promise<void> {
-  const item = editor.itemOf(part);
-  if (!item) return;
-  const vector = ([x, y, z]: Triple) => ({ x, y, z });
-  const engravePlace = await markOnFace(item, "", vector(at), vector(out));
-  await editor.change([part], { engravePlace });
-}
+const vector = ([x, y, z]: Triple) => ({ x, y, z });
