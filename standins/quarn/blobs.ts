@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { createReadStream, createWriteStream, existsSync, statSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -12,6 +12,13 @@ export function sha256(bytes: Uint8Array): string {
 }
 
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
+
+/** Has a file that nobody changes any more stand in another place as well. */
+export async function adopt(file: string, as: string): Promise<void> {
+  if (existsSync(as)) return;
+  // Another drive takes no links.
+  await link(file, as).catch(() => copyFile(file, as));
+}
 
 /** Files by the SHA-256 of their bytes, each whole or not there. */
 export class Blobs {
@@ -69,6 +76,11 @@ export class Blobs {
     const hash = sha256(bytes);
     if (!this.has(hash)) await this.#place(hash, (path) => writeFile(path, bytes, { mode: 0o600 }));
     return hash;
+  }
+
+  /** Keeps a file that lies elsewhere. */
+  async adopt(hash: string, file: string): Promise<void> {
+    if (!this.has(hash)) await this.#place(hash, (path) => adopt(file, path));
   }
 
   /** Keeps what is sent under `hash`; false when that is not the hash of what came. */

@@ -10,6 +10,13 @@ const LETTERS = "abcdefghjkmnpqrstuvwxyz23456789";
 const LENGTH = 5;
 const OWN = /^[a-z0-9-]{1,64}$/;
 
+/** An id that follows from a hash, for parts that are to have the same one at each start. */
+export const uidFrom = (hash: string): string =>
+  Array.from(
+    Buffer.from(hash, "hex").subarray(0, LENGTH),
+    (byte) => LETTERS[byte % LETTERS.length],
+  ).join("");
+
 type Reserved = { id: string; item: string };
 
 /** The ids that are cut into printed copies: each belongs to one item for good. */

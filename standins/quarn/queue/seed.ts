@@ -14,6 +14,7 @@ import {
   PrinterStatus,
   Verdict,
 } from "../../../protocol";
+import { RICH } from "../beds/extras";
 import type { Seed } from "../feature";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
@@ -152,12 +153,24 @@ class Year {
     const fitting = this.#bedsFor(where.model);
     const chosen = fitting[Math.floor(roll() ** 1.3 * fitting.length)];
     const bed = earlier ? fitting.find(({ id }) => earlier.bedId.endsWith(id)) : chosen;
-    const slice = bed && summaryFor(bed, where.model);
-    if (!slice) return startedAt + DAY;
+    if (!bed) return startedAt + DAY;
     const end = earlier ? { ...outcome(() => 0.5), percent: 100 } : outcome(roll);
+    const job = this.keep(where, bed, end, startedAt, to, earlier);
+    if (!job) return to;
+    const endedAt = Number(job.endedAt);
+    if (job.state === JobState.FAILED && roll() < 0.6)
+      return this.#print(where, endedAt + 0.4 * HOUR, to, job);
+    return endedAt;
+  }
+
+  /** A print of a bed that ended so; none when it would not have ended by `to`. */
+  keep(where: Where, bed: Bed, end: Outcome, startedAt: number, to: number, earlier?: Job) {
+    const roll = this.#roll;
+    const slice = summaryFor(bed, where.model);
+    if (!slice) return undefined;
     const length = slice.estimateSeconds * 1000 * (0.97 + roll() * 0.07) * (end.percent / 100);
     const endedAt = startedAt + length;
-    if (endedAt > to) return to;
+    if (endedAt > to) return undefined;
     const total = layersOf(bed, slice.process);
     const job = this.#put(
       where,
@@ -179,9 +192,7 @@ class Year {
     );
     filesOf(this.#quarn).keepSources(job.id, bed);
     if (earlier) filesOf(this.#quarn).isRetryOf(job.id, earlier.id);
-    if (job.state === JobState.FAILED && roll() < 0.6)
-      return this.#print(where, endedAt + 0.4 * HOUR, to, job);
-    return endedAt;
+    return job;
   }
 
   #outside(where: Where, startedAt: number, to: number): number {
@@ -246,6 +257,12 @@ const NOW: Record<string, readonly [bed: string, percent: number]> = {
 
 /** Its last print still lies on its plate. */
 const FINISHED = "Cedar";
+
+/** Beds that nobody has printed yet. */
+const NEW = new Set(["Hooks for the hall", RICH]);
+
+/** The last print of this one failed, on that printer. */
+const FAILED = { bed: "Cable clips", printer: "Rowan" };
 
 const READY = ["Shelf brackets", "Fluted vase", "Rooks for the big board", "Oven knobs"];
 const LATER = ["Drawer handles", "Honeycomb coasters"];
@@ -326,16 +343,23 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
   const large = seed === "large";
   const beds = quarn.beds.list().filter(({ summary }) => summary);
   const printers = quarn.printers.list();
+  const bedNamed = (name: string) => beds.find((bed) => bed.title === name);
   quarn.change(() => {
-    const year = new Year(quarn, beds.slice(0, 200), 20);
+    const printed = beds.slice(0, 200).filter(({ title }) => !NEW.has(title));
+    const year = new Year(quarn, printed, 20);
     const gap = large ? 0.13 * DAY : 5 * DAY;
     for (const printer of printers) year.fill(printer, now - 365 * DAY, now - 9 * HOUR, gap);
     const side = { $typeName: "quarn.v1.PrinterBuildPlate" as const, side: BuildPlateSide.FIRST };
     const plate = { ...side, id: "", type: "Cool Plate", name: "Old", sideName: "", since: 0n };
+    const [bed, printer] = [
+      bedNamed(FAILED.bed),
+      printers.find(({ name }) => name === FAILED.printer),
+    ];
+    const failed = { state: JobState.FAILED, failure: FAILURES[0] ?? "", endedBy: "the printer" };
+    if (bed && printer) year.keep(printer, bed, { ...failed, percent: 12 }, now - 8.5 * HOUR, now);
     year.fill({ ...SOLD, buildPlate: plate }, now - 365 * DAY, now - 160 * DAY, gap);
   });
 
-  const bedNamed = (name: string) => beds.find((bed) => bed.title === name);
   quarn.change(() => {
     for (const printer of printers) {
       const [title = "", percent = 0] = NOW[printer.name] ?? [];
