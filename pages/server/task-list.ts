@@ -1,4 +1,4 @@
-import { tasks } from "../../server/transport";
+import { tasks } from "./transport";
 
 /** What the server does in the background besides printing, for `read`. */
 export const taskList = { key: "tasks", load: () => tasks.listTasks({}) };
