@@ -14,19 +14,31 @@ export const ways: { value: Way; label: string }[] = [
   { value: "tree", label: "Tree" },
 ];
 
-/** Has overhangs of a part held up by painting supports under them, or takes that paint off. */
+/**
+ * Has overhangs of a part held up by painting supports under them, or takes that paint off. Gives the
+ * triangles of each.
+ */
 export async function hold(
   editor: Editor,
   bed: Bed,
   item: BedItem,
   overhangs: readonly FindingCells[],
   way: Way,
-): Promise<void> {
+): Promise<number[][]> {
   const mesh = await partOf(item.previewSha256);
-  const triangles = overhangs.flatMap((overhang) => trianglesUnder(mesh, item, overhang));
+  const under = overhangs.map((overhang) => trianglesUnder(mesh, item, overhang));
+  const triangles = under.flat();
   if (triangles.length === 0 && way !== "none")
     throw new Error("The part has moved since it was sliced: wait until it is sliced again");
   await editor.change([item.id], (now) => held(now, bed, triangles, way));
+  return under;
+}
+
+/** How the part holds up an overhang now. */
+export function wayOf(item: BedItem | undefined, triangles: readonly number[] = []): Way {
+  const painted = new Set(item?.supportPaint?.triangles);
+  if (!triangles.some((triangle) => painted.has(triangle))) return "none";
+  return item?.supports === Supports.TREE ? "tree" : "normal";
 }
 
 /** What holding up these triangles changes of a part. */

@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+interface Part {
+  uid?: string;
+  uidCustom?: boolean;
+  supports?: string;
+  supportsOnlyMarked?: boolean;
+  supportPaint?: { triangles: number[] };
+}
+interface Plate {
+  id: string;
+  name: string;
+  settings: { infillPercent?: number; supports?: string };
+  items: Part[];
+}
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(() => app?.close());
+
+const plates = async () => (await app.simulation<{ list: Plate[] }>({ list: "beds" })).list;
+
+async function plate(name: string): Promise<Plate> {
+  const found = (await plates()).find((one) => one.name === name);
+  if (!found) throw new Error(`There is no ${name}.`);
+  return found;
+}
+
+async function open(name: string) {
+  await app.go(`/bed/${(await plate(name)).id}`);
+  await app.window.getByRole("tab", { name, selected: true }).waitFor();
+}
+
+const choice = (name: string) => app.window.getByRole("combobox", { name, exact: true });
+const shown = (name: string) => choice(name).locator("option:checked").textContent();
+
+async function choosePart() {
+  await app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas").focus();
+  await app.window.keyboard.press("Control+a");
+  await app.window.getByText("Engraved id", { exact: true }).waitFor();
+}
+
+test("plates that differ all get what is chosen for them and nothing else, and undo gives each its own back", async () => {
+  const names = ["Hooks", "Shelf brackets", "Screwdriver rack"];
+  const settings = async () => Promise.all(names.map(async (name) => (await plate(name)).settings));
+  const before = await settings();
+  expect(before.map(({ infillPercent = 0 }) => infillPercent)).toEqual([0, 40, 0]);
+  await open("Hooks");
+  for (const name of names.slice(1))
+    await app.window.getByRole("tab", { name }).click({ modifiers: ["Shift"] });
+  expect(await shown("Infill")).toBe("Different on each");
+  // What one of them has already goes to the others too.
+  await choice("Infill").selectOption("40%");
+  await expect.poll(settings).toEqual(before.map((one) => ({ ...one, infillPercent: 40 })));
+  expect(await shown("Infill")).toBe("40%");
+  await app.desktop({ do: "menu", item: "Edit/Undo" });
+  await expect.poll(settings).toEqual(before);
+});
+
+test("an overhang is held up there alone, and is not said to be when that was refused", async () => {
+  await open("Little rockets");
+  const way = choice("How it is held up").first();
+  await app.refuse("BedService.SaveSets", "The bed is being moved");
+  await way.selectOption("Normal");
+  await app.window.getByText("That change was not kept").waitFor();
+  await expect.poll(() => way.inputValue()).toBe("none");
+  await way.selectOption("Normal");
+  const part = async () => (await plate("Little rockets")).items[0];
+  await expect.poll(part).toMatchObject({ supports: "SUPPORTS_NORMAL", supportsOnlyMarked: true });
+  expect((await part())?.supportPaint?.triangles.length).toBeGreaterThan(0);
+});
+
+test("an id of one's own is sent whole, and one that is taken stays where it was typed", async () => {
+  const own = app.window.getByRole("textbox", { name: "An id of your own" });
+  const vase = async () => (await plate("Fluted vase")).items[0];
+  const taken = (await plate("Oven knobs")).items[0]?.uid ?? "";
+  await open("Fluted vase");
+  await choosePart();
+  const reserved = (await vase())?.uid;
+  await own.fill("va");
+  await app.window.waitForTimeout(700);
+  expect((await vase())?.uid).toBe(reserved);
+  await own.fill("Vase 1");
+  await own.press("Enter");
+  await app.window.getByText("Letters, digits and hyphens, up to 64 long").waitFor();
+  await own.fill(taken);
+  await own.press("Enter");
+  await app.window.getByText("already has the id").waitFor();
+  await own.blur();
+  await app.window.waitForTimeout(1700);
+  expect(await own.inputValue()).toBe(taken);
+  expect((await vase())?.uid).toBe(reserved);
+  await own.fill("Vase-1");
+  await own.blur();
+  await expect.poll(vase).toMatchObject({ uid: "vase-1", uidCustom: true });
+});
