@@ -152,7 +152,7 @@ test("a file of this computer comes onto a bed, and has a page with its versions
     .getByRole("listbox", { name: "Revisions of this part" })
     .getByText("Revision 1")
     .waitFor();
-  await page.getByText("20 × 20 × 20 mm").first().waitFor();
+  await page.getByRole("main").getByText("20 × 20 × 20 mm").first().waitFor();
   await page.getByRole("listbox", { name: "Beds that hold this part" }).getByRole("option").click();
   await expect.poll(() => heading("Cube").count()).toBe(1);
 });
