@@ -1,0 +1,249 @@
+// @vitest-environment jsdom
+import { Vector3 } from "three";
+import { afterEach, expect, test, vi } from "vitest";
+import type { PlaceChange } from "./records";
+import { openScene, part, plate, UNDERSIDE } from "./test-scene";
+
+vi.mock("../../view3d/context", () => ({
+  openContext: () => ({ use: () => () => {}, draw() {} }),
+}));
+
+let at: Awaited<ReturnType<typeof openScene>>;
+const open = async (...plates: Parameters<typeof openScene>[0]) => {
+  at = await openScene(plates);
+};
+afterEach(() => at.scene.dispose());
+
+const TOP = [10, 10, 20] as const;
+/** Where the top of a cube is seen once it has moved by so many mm. */
+const moved = (id: string, x: number, y: number) =>
+  at.onPage(
+    at
+      .meshOf(id)
+      .localToWorld(new Vector3(...TOP))
+      .add(new Vector3(x, y, 0)),
+  );
+function drag(id: string, x: number, y: number) {
+  const to = moved(id, x, y);
+  at.press(at.seen(id, ...TOP));
+  at.move(to);
+  return to;
+}
+const told = () => at.told.change.mock.lastCall?.[0] as PlaceChange[];
+
+test("a part follows the pointer, and is told once when it is let go", async () => {
+  await open(plate("A", part("cube1", 50, 50), part("cube2", 100, 50)));
+  at.press(at.seen("cube1", ...TOP));
+  expect(at.told.select).toHaveBeenLastCalledWith(["cube1"]);
+  at.move(moved("cube1", 0.01, 0));
+  expect(at.place("cube1")).toEqual([50, 50, 0]);
+  const to = moved("cube1", 20, 30);
+  at.move(to);
+  expect(at.place("cube1")).toEqual([70, 80, 0]);
+  expect(at.told.change).not.toHaveBeenCalled();
+  at.release(to);
+  expect(told()).toEqual([{ id: "cube1", plate: "A", x: 70, y: 80, yaw: 0 }]);
+  expect(at.told.change).toHaveBeenCalledOnce();
+});
+
+test.each(["pointercancel", "Escape"])("%s ends a drag with the parts put back", async (how) => {
+  await open(plate("A", part("cube1", 50, 50)), plate("B"));
+  const to = drag("cube1", 260, 0);
+  expect(at.place("cube1")).toEqual([310, 50, 0]);
+  expect(at.view.controls.enabled).toBe(false);
+  if (how === "Escape") at.key(how);
+  else at.pointer(how, to);
+  expect(at.place("cube1")).toEqual([50, 50, 0]);
+  expect(at.view.controls.enabled).toBe(true);
+  at.release(to);
+  expect(at.told.change).not.toHaveBeenCalled();
+  expect(at.scene.chosen).toEqual(["cube1"]);
+});
+
+test("a part goes to the plate nearest to its middle, with all that are chosen", async () => {
+  await open(plate("A", part("cube1", 150, 50), part("cube2", 100, 100)), plate("B"));
+  at.scene.setSelection(["cube1", "cube2"]);
+  at.release(drag("cube1", 75, 0));
+  expect(told()).toEqual([
+    { id: "cube1", plate: "B", x: -35, y: 50, yaw: 0 },
+    { id: "cube2", plate: "A", x: 175, y: 100, yaw: 0 },
+  ]);
+});
+
+test("parts stay as the hand left them until the page has followed, or has not", async () => {
+  const before = [plate("A", part("cube1", 50, 50)), plate("B")];
+  await open(...before);
+  let answer = () => {};
+  at.told.change.mockReturnValue(new Promise<void>((done) => (answer = done)));
+  at.release(drag("cube1", 20, 0));
+  at.key("r");
+  at.key("r");
+  expect(told()).toEqual([{ id: "cube1", plate: "A", x: 70, y: 50, yaw: 180 }]);
+  // Something else of the page has changed meanwhile.
+  at.scene.setPlates([plate("A", part("cube1", 50, 50)), plate("B"), plate("C")]);
+  expect(at.place("cube1")[0]).toBe(90);
+  answer();
+  await vi.waitFor(() => expect(at.place("cube1")).toEqual([50, 50, 0]));
+});
+
+test("parts are chosen by clicks, several with a key held, and none beside them", async () => {
+  await open(plate("A", part("cube1", 50, 50), part("cube2", 100, 50)));
+  const [one, two] = [at.seen("cube1", ...TOP), at.seen("cube2", ...TOP)];
+  const beside = moved("cube1", 0, 100);
+  const shift = { shiftKey: true };
+  at.click(one);
+  at.click(two, shift);
+  expect(at.scene.chosen).toEqual(["cube1", "cube2"]);
+  at.click(one, shift);
+  expect(at.scene.chosen).toEqual(["cube2"]);
+  at.click(beside, shift);
+  at.press(beside);
+  at.move(one);
+  at.release(one);
+  expect(at.scene.chosen).toEqual(["cube2"]);
+  at.click(beside);
+  expect(at.scene.chosen).toEqual([]);
+  at.key("a", { ctrlKey: true });
+  expect(at.told.select).toHaveBeenLastCalledWith(["cube1", "cube2"]);
+});
+
+test("a key held down turns, copies and removes once, and only what is chosen", async () => {
+  await open(plate("A", part("table", 50, 50)));
+  for (const key of ["r", "Delete"]) at.key(key);
+  expect([at.told.change, at.told.remove].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  at.scene.setSelection(["table"]);
+  at.key("R", { shiftKey: true });
+  at.key("R", { shiftKey: true, repeat: true });
+  // Its middle stays where it was.
+  expect(told()).toEqual([{ id: "table", plate: "A", x: 55, y: 45, yaw: -90 }]);
+  at.key("d", { metaKey: true });
+  at.key("d", { metaKey: true, repeat: true });
+  at.key("Backspace");
+  expect(at.told.duplicate.mock.calls).toEqual([[["table"]]]);
+  expect(at.told.remove.mock.calls).toEqual([[["table"]]]);
+});
+
+test("a click lays a part on its face; a drag from there only turns the view", async () => {
+  await open(plate("A", part("table", 50, 50)));
+  at.scene.setMode("lay");
+  const front = at.seen("table", 5, 0, 5);
+  at.press(front);
+  at.move(at.seen("table", 25, 0, 11));
+  at.release(front);
+  expect(at.told.change).not.toHaveBeenCalled();
+  at.click(front);
+  const [{ rotation, ...place } = {} as PlaceChange] = told();
+  const down = new Vector3(0, -1, 0).applyQuaternion(rotation as NonNullable<typeof rotation>);
+  expect(down.z).toBeCloseTo(-1);
+  // 30 × 20 mm became 30 × 12 around the same middle.
+  expect(place).toEqual({ id: "table", plate: "A", x: 50, y: 54, yaw: 0 });
+  expect(at.meshOf("table").position.z).toBeCloseTo(0);
+});
+
+test("a click on an overhang gives it supports, and another takes them off", async () => {
+  await open(plate("A", part("table", 50, 50)));
+  at.view.camera.position.z = -200;
+  at.view.controls.update();
+  const under = at.seen("table", 25, 10, 10);
+  at.click(under);
+  expect(at.told.paint).not.toHaveBeenCalled();
+  at.scene.showOverhangs(true);
+  at.hover(under);
+  expect(at.told.hint).toHaveBeenLastCalledWith(
+    expect.objectContaining({ text: "Click to add support" }),
+  );
+  at.click(under);
+  at.click(under);
+  expect(at.told.paint.mock.calls.map(([parts]) => parts.get("table"))).toEqual([
+    { added: UNDERSIDE, removed: [] },
+    { added: [], removed: [] },
+  ]);
+});
+
+test("a brush reaches an overhang through the part, and Shift wipes for the whole stroke", async () => {
+  await open(plate("A", part("table", 50, 50), part("cube", 100, 50)));
+  at.scene.setMode("add");
+  at.scene.setBrush(15);
+  const above = at.seen("table", 20, 10, 12);
+  const wall = at.seen("cube", 10, 0, 10);
+  at.hover(wall);
+  expect(at.told.hint.mock.lastCall?.[0].text).toMatch(/^Nothing to hold up here/);
+  at.click(wall);
+  expect(at.told.paint).not.toHaveBeenCalled();
+  at.click(above);
+  expect(at.told.paint.mock.lastCall?.[0].get("table")?.added).toEqual(UNDERSIDE);
+  at.click(above);
+  expect(at.told.paint).toHaveBeenCalledOnce();
+  at.press(above, { shiftKey: true });
+  at.move(wall);
+  at.release(wall);
+  expect(at.told.paint.mock.lastCall?.[0]).toEqual(
+    new Map([["table", { added: [], removed: [] }]]),
+  );
+});
+
+test("plates that swap keep what is drawn of them, and the camera stays on the open one", async () => {
+  const [a, b] = [plate("A", part("cube1", 50, 50)), plate("B", part("cube2", 100, 50))];
+  await open(a, b);
+  at.scene.setOpen("B");
+  at.scene.framePlate("B");
+  const slabs = () => {
+    const found: unknown[] = [];
+    at.view.scene.traverse((it) => it.type === "Group" && found.push(...it.children.slice(0, 1)));
+    return found;
+  };
+  const [drawn, seen] = [slabs(), at.seen("cube2", ...TOP)];
+  at.scene.setPlates([b, a]);
+  expect(slabs()).toEqual(drawn);
+  expect(at.place("cube2")).toEqual([100, 50, 0]);
+  const now = at.seen("cube2", ...TOP);
+  expect(now.clientX).toBeCloseTo(seen.clientX);
+  expect(now.clientY).toBeCloseTo(seen.clientY);
+});
+
+test("what is chosen or to be looked at may come later", async () => {
+  await open(plate("A"));
+  at.scene.setSelection(["cube"]);
+  at.scene.framePlate("B");
+  expect(at.scene.chosen).toEqual([]);
+  at.scene.setPlates([plate("A"), plate("B", part("cube", 50, 50))]);
+  await at.scene.drawn("B");
+  expect(at.scene.chosen).toEqual(["cube"]);
+  expect(at.view.controls.target.x).toBeCloseTo(360);
+});
+
+test("a part whose mesh cannot be read is a cube that can be moved", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const opening = open(plate("A", part("gone", 50, 50)));
+  await vi.advanceTimersByTimeAsync(9000);
+  await opening;
+  vi.useRealTimers();
+  expect(fetch).toHaveBeenCalledTimes(3);
+  expect(at.place("gone")).toEqual([55, 55, 5]);
+  at.scene.setSelection(["gone"]);
+  at.scene.turnChosen(90);
+  expect(told()).toEqual([{ id: "gone", plate: "A", x: 50, y: 50, yaw: 90 }]);
+  expect(at.told.check.mock.lastCall?.[0][0]?.items).toEqual([]);
+});
+
+test("only the newest check counts, and one that fails leaves what was known", async () => {
+  await open(plate("A", part("cube1", 50, 50)));
+  const answers: ((bad: string) => void)[] = [];
+  at.told.check.mockImplementation(
+    () =>
+      new Promise((done, fail) => {
+        answers.push((bad) =>
+          bad ? done({ problems: new Map([["cube1", bad]]), towers: new Map() }) : fail(),
+        );
+      }),
+  );
+  const to = drag("cube1", 20, 0);
+  at.move(moved("cube1", 20, 0));
+  answers[1]?.("is off the plate");
+  answers[0]?.("is on another part");
+  await vi.waitFor(() => expect(at.told.problems).toHaveBeenCalled());
+  at.release(to);
+  answers[2]?.("");
+  await Promise.resolve();
+  expect(at.told.problems.mock.calls).toEqual([[new Map([["cube1", "is off the plate"]])]]);
+});
