@@ -9,9 +9,9 @@ test("a mesh is fetched once for all, and what is shown outlives the rest", asyn
   expect(partOf("a")).toBe(partOf("a"));
   const [a, b] = [await partOf("a"), await partOf("b")];
   expect([partNow("a"), partNow("c")]).toEqual([a, undefined]);
-  await takeBytes("a");
-  expect(fetched).toHaveBeenCalledTimes(2);
-  await takeBytes("a");
+  // Both of the layout engine's workers get it too, whoever asks first.
+  for (const sha256 of ["a", "c", "a", "c"]) await takeBytes(sha256);
+  await partOf("c");
   expect(fetched).toHaveBeenCalledTimes(3);
 
   const released = vi.fn();

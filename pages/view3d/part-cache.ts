@@ -32,15 +32,29 @@ const files = new Recent<Uint8Array<ArrayBuffer>>({
 export function partOf(sha256: string): Promise<PartMesh> {
   const known = parts.get(sha256);
   if (known) return known;
-  return parts.put(sha256, files.put(sha256, blobBytes(sha256)).then(read));
+  return parts.put(sha256, fileOf(sha256).then(read));
 }
+
+const fileOf = (sha256: string) => files.get(sha256) ?? files.put(sha256, blobBytes(sha256));
 
 /** The mesh if it has been read. */
 export const partNow = (sha256: string): PartMesh | undefined => parts.now(sha256);
 
-/** A mesh file's bytes, handed over once: whoever takes them may send them away. */
-export const takeBytes = (sha256: string): Promise<Uint8Array<ArrayBuffer>> =>
-  files.take(sha256) ?? blobBytes(sha256);
+/** The layout engine's two workers, each of which asks for a file once. */
+const TAKERS = 2;
+const taken = new Map<string, number>();
+
+/** A mesh file's bytes to send away, kept until nobody is likely to ask for them again. */
+export function takeBytes(sha256: string): Promise<Uint8Array<ArrayBuffer>> {
+  const bytes = fileOf(sha256);
+  const times = (taken.get(sha256) ?? 0) + 1;
+  if (times < TAKERS || !parts.get(sha256)) taken.set(sha256, times);
+  else {
+    taken.delete(sha256);
+    files.take(sha256);
+  }
+  return bytes;
+}
 
 /** Keeps what a view shows, until the function given back is called. */
 export function keepShown(shows: Shows): () => void {
