@@ -130,6 +130,7 @@ export class BedScene {
     this.#face.clear();
     this.#areas.clear();
     this.#brush.clear();
+    this.#stage.showPainting(isTool(mode));
     this.#events.hint(undefined);
     this.#point();
     this.#pointer.again();

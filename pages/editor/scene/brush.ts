@@ -102,7 +102,10 @@ export class Brush {
     const { view, point } = hit;
     const triangles = this.takes(view, point, tool, paintingOf(view));
     this.#preview = overlay(part, triangles, colors[tool], 0.55, 0.14, 4);
-    if (this.#preview) view.mesh.add(this.#preview);
+    if (this.#preview) {
+      this.#preview.material.depthTest = false;
+      view.mesh.add(this.#preview);
+    }
     this.#hint(this.#preview ? undefined : hintAt(this.#stage.view, event, nothing[tool]));
   }
 

@@ -30,6 +30,7 @@ export class Stage {
   /** A part has its mesh now, or will never have it. */
   arrived: (view: PartView) => void = () => {};
   #overhangs = false;
+  #painting = false;
 
   constructor(view: Viewer) {
     this.view = view;
@@ -95,6 +96,7 @@ export class Stage {
     this.parts.set(shape.id, view);
     view.place();
     view.volumes.show(shape.volumes);
+    view.marks.showThrough(this.#painting);
     this.#dress(view);
   }
 
@@ -172,6 +174,13 @@ export class Stage {
 
   drawOverhangs(view: PartView): void {
     view.marks.showOverhangs(this.#overhangs ? view.lying : undefined, view.shape.threshold);
+  }
+
+  /** A brush is in hand. */
+  showPainting(on: boolean): void {
+    this.#painting = on;
+    for (const { marks } of this.parts.values()) marks.showThrough(on);
+    this.view.draw();
   }
 
   showSupports(on: boolean): void {

@@ -23,6 +23,7 @@ type Painted = { readonly [Key in keyof Paint]: readonly number[] };
 /** The overhangs marked on one part and what a person painted on it, both hung under its mesh. */
 export class SupportMarks {
   readonly #mesh: Mesh;
+  #through = false;
   #overhangs: Mark | undefined;
   #added: Mark | undefined;
   #removed: Mark | undefined;
@@ -52,7 +53,14 @@ export class SupportMarks {
     drop(this.#removed);
     this.#added = part && this.#hang(overlay(part, added, PAINT, 0.9, 0.08, 3));
     this.#removed = part && this.#hang(overlay(part, removed, BLOCK, 0.9, 0.08, 3));
+    this.showThrough(this.#through);
     this.#painted = part && once(() => [areasOf(part, added), areasOf(part, removed)]);
+  }
+
+  /** Shows what is painted through the part, on whose far side a brush may be at work. */
+  showThrough(on: boolean): void {
+    this.#through = on;
+    for (const mark of [this.#added, this.#removed]) if (mark) mark.material.depthTest = !on;
   }
 
   /** What a click on a triangle acts on, while overhangs are marked. */
