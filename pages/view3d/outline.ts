@@ -63,22 +63,21 @@ function cross(o: Point, a: Point, b: Point): number {
 
 /** The same as `hull` for the many corners of a mesh: x and y of each in turn. */
 export function hullOf(corners: Float32Array | Float64Array): Outline {
-  const rim = rimOf(corners);
-  const outside: Point[] = [];
+  if (corners.length === 0) return [];
+  const rim = furthest(corners);
+  const edges = edgesOf(rim);
+  const outside = [...rim];
   for (let i = 0; i < corners.length; i += 2) {
     const x = corners[i] as number;
     const y = corners[i + 1] as number;
-    if (!isInside(rim, x, y)) outside.push([x, y]);
+    if (!isInside(edges, x, y)) outside.push([x, y]);
   }
   return hull(outside);
 }
 
-/**
- * The polygon of the furthest corners in eight directions, inside of which nothing is on the outline:
- * for each edge a and b with a * x + b * y = c on it, and more to its left.
- */
-function rimOf(corners: Float32Array | Float64Array): number[] {
-  const furthest = [0, 45, 90, 135, 180, 225, 270, 315].map((degrees): Point => {
+/** The furthest corners in eight directions: what lies in the polygon between them is not on the outline. */
+function furthest(corners: Float32Array | Float64Array): Point[] {
+  return [0, 45, 90, 135, 180, 225, 270, 315].map((degrees): Point => {
     const [[x, y]] = turned([[1, 0]], degrees) as [Point];
     let most = Number.NEGATIVE_INFINITY;
     let at = 0;
@@ -90,19 +89,25 @@ function rimOf(corners: Float32Array | Float64Array): number[] {
     }
     return [corners[at] as number, corners[at + 1] as number];
   });
-  return furthest.flatMap(([x, y], i) => {
-    const [nextX, nextY] = furthest[(i + 1) % furthest.length] as Point;
+}
+
+/** For each edge a, b and c, with a * x + b * y = c on it, and more to its left. */
+function edgesOf(rim: readonly Point[]): number[] {
+  return rim.flatMap(([x, y], i) => {
+    const [nextX, nextY] = rim[(i + 1) % rim.length] as Point;
     const a = y - nextY;
     const b = nextX - x;
     return a || b ? [a, b, a * x + b * y] : [];
   });
 }
 
-function isInside(rim: readonly number[], x: number, y: number): boolean {
-  for (let i = 0; i < rim.length; i += 3) {
-    if ((rim[i] as number) * x + (rim[i + 1] as number) * y <= (rim[i + 2] as number)) return false;
+/** What lies on an edge counts as inside: it is no corner of the outline, of which there may be thousands. */
+function isInside(edges: readonly number[], x: number, y: number): boolean {
+  for (let i = 0; i < edges.length; i += 3) {
+    if ((edges[i] as number) * x + (edges[i + 1] as number) * y < (edges[i + 2] as number))
+      return false;
   }
-  return rim.length > 0;
+  return true;
 }
 
 /** The turn, within 45 degrees either way, at which the outline's box is smallest. */

@@ -354,15 +354,18 @@ export class BedScene {
   }
 
   #restyle(): void {
+    const views = [...this.#stage.parts.values()];
     const chosen = new Set(this.#wanted);
-    let changed = false;
-    for (const view of this.#stage.parts.values()) {
-      const { id } = view;
-      const hovered = view === this.#hovered;
-      const isNew = view.restyle({ bad: this.#check.bad.has(id), chosen: chosen.has(id), hovered });
-      changed ||= isNew;
-    }
-    if (changed) this.#view.draw();
+    const edged = views.every(({ ready }) => ready);
+    const changed = views.filter((view) =>
+      view.restyle({
+        bad: this.#check.bad.has(view.id),
+        chosen: chosen.has(view.id),
+        hovered: view === this.#hovered,
+        edged,
+      }),
+    );
+    if (changed.length > 0) this.#view.draw();
   }
 
   #label(): void {

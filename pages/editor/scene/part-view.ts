@@ -37,9 +37,11 @@ export interface Standing {
   bad: boolean;
   chosen: boolean;
   hovered: boolean;
+  /** There is time for the lines of its edges: finding them takes as long as reading the part. */
+  edged: boolean;
 }
 
-const resting: Standing = { bad: false, chosen: false, hovered: false };
+const resting: Standing = { bad: false, chosen: false, hovered: false, edged: false };
 
 /** A part drawn in the scene. */
 export class PartView {
@@ -144,9 +146,9 @@ export class PartView {
 
   /** Tells whether it looks otherwise now. */
   restyle(standing: Standing): boolean {
-    const { bad, chosen, hovered } = standing;
+    const { bad, chosen, hovered, edged } = standing;
     const { color } = this.shape;
-    const look = `${bad && "r"}${chosen && "c"}${hovered && "h"}${color}`;
+    const look = [bad, chosen, hovered, edged, color].join();
     if (look === this.#look) return false;
     this.#look = look;
     this.#standing = standing;
@@ -161,12 +163,12 @@ export class PartView {
   }
 
   #outline(): void {
-    const { bad, chosen, hovered } = this.#standing;
+    const { bad, chosen, hovered, edged } = this.#standing;
     let color: string | undefined;
     if (bad) color = RED;
     if (hovered) color = HOVER;
     if (chosen) color = ACCENT;
-    this.#creases.show(color, this.part !== undefined);
+    this.#creases.show(color, edged && this.part !== undefined);
   }
 
   dispose(): void {

@@ -4,8 +4,9 @@ import type { Stage } from "./stage";
 
 /** Where several plates are labelled: at the middle of each front edge, as far as it is in sight. */
 export function platesLabels({ slots, view }: Stage): PlateLabel[] {
+  if (slots.length < 2) return [];
   const { clientWidth: width, clientHeight: height } = view.host;
-  if (slots.length < 2 || width === 0 || height === 0) return [];
+  if (width === 0 || height === 0) return [];
   return slots.flatMap(({ id, name, parts, at, shape }) => {
     const seen = new Vector3(at.x + shape.width / 2, at.y, 0).project(view.camera);
     const x = Math.round(((seen.x + 1) / 2) * width);
