@@ -25,6 +25,9 @@ interface Target {
 
 const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol/gen"];
 
+/** What the simulated quarn takes from packages only when it works on shapes. */
+const SHAPES = ["manifold-3d", "occt-import-js"];
+
 /** A program for Node in one file; what `external` names is found at run time. */
 async function program(
   input: string,
@@ -89,7 +92,7 @@ const TARGETS: Record<string, Target> = {
   account: {
     from: ["standins"],
     makes: "build/account/main.cjs",
-    build: () => program("standins/account/main.ts", "build/account/main.cjs", []),
+    build: () => program("standins/account/main.ts", "build/account/main.cjs", SHAPES),
   },
   engine: {
     from: ["standins/engine", "pages/editor/engine", "pages/editor/letters.ts", "pages/view3d"],
@@ -101,11 +104,19 @@ const TARGETS: Record<string, Target> = {
     },
   },
   quarn: {
-    from: ["standins/quarn"],
+    from: [
+      "standins/quarn",
+      "standins/engine",
+      "pages/editor/engine/to-engine.ts",
+      "pages/editor/letters.ts",
+      "pages/editor/support-kinds.ts",
+      "pages/view3d/supports/overhangs.ts",
+      "pages/view3d/supports/wants.ts",
+    ],
     makes: "resources/bin/quarn",
     async build() {
       mkdirSync("resources/bin", { recursive: true });
-      await program("standins/quarn/main.ts", "resources/bin/quarn", [], {
+      await program("standins/quarn/main.ts", "resources/bin/quarn", SHAPES, {
         banner: "#!/usr/bin/env node",
       });
       chmodSync("resources/bin/quarn", 0o755);

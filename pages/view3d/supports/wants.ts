@@ -1,5 +1,5 @@
 import type { PartMesh } from "../part-mesh";
-import { heightOf, isOffPlate, overhangs, type Turn, uprightOf } from "./overhangs";
+import { type Facets, heightOf, isOffPlate, overhangs, type Turn, uprightOf } from "./overhangs";
 
 /** What support one part is to have. */
 export interface SupportWant {
@@ -43,7 +43,12 @@ export function holds({ automatic, faces, below, added }: SupportWant): boolean 
 }
 
 /** The triangles to hold up. Painted to have none wins over everything else. */
-export function heldTriangles({ part, turn, lowest, want }: SupportRequest): number[] {
+export function heldTriangles({
+  part,
+  turn,
+  lowest,
+  want,
+}: Omit<SupportRequest, "part"> & { part: Facets }): number[] {
   const { automatic, faces, below, added, removed } = want;
   const upright = uprightOf(turn);
   const height = (triangle: number) => heightOf(part.middles, 3 * triangle, upright) - lowest;

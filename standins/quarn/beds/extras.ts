@@ -11,6 +11,11 @@ import type { Quarn } from "../quarn";
 export type Extras = Omit<MessageInitShape<typeof BedItemSchema>, "$typeName">;
 
 const USUAL_ANGLE = 30;
+/** The hook's arm is pushed into a plate that is less high than this, in mm. */
+const PLATE = 5;
+
+/** On the front of the box. */
+const FRONT = { x: 36, y: 0, z: 10, uX: 1, normalY: -1, capHeight: 9 };
 
 /** The bed whose parts show all that a person can do to one, and what that is for each part. */
 export const RICH = "Box for Anna";
@@ -23,7 +28,7 @@ export const extrasByPart = (quarn: Quarn): Promise<Record<string, Extras>> =>
     };
     const hole = moved(upright(raised(disc(0, 0, 5), 8)), 20, 5, 17);
     const floor = moved(raised(rounded(-1, -1, 82, 58, 6), 7), 0, 0, -1);
-    const arm = moved(raised(rounded(0, 0, 12, 30, 2), 12), 8, -1, 12);
+    const arm = moved(raised(rounded(0, 0, 8, 20, 2), 20), 13, 15, 25);
     return {
       "Screw box.stl": {
         volumes: [
@@ -34,11 +39,12 @@ export const extrasByPart = (quarn: Quarn): Promise<Record<string, Extras>> =>
           }),
         ],
         overrides: { layer_height: "0.24" },
+        textMarks: [{ id: "b0c5e1", text: "Anna", place: FRONT }],
       },
       "Screw box lid.stl": {
         color: "#FFFFFF",
         colorCode: "11100",
-        textMarks: [{ id: "a44a12", text: "Anna" }],
+        textMarks: [{ id: "a44a12", text: "Screws" }],
       },
       "Coat hook.stl": {
         supportPaint: painted(DEMO_PARTS.find(({ key }) => key === "hook")?.shape()),
@@ -47,10 +53,9 @@ export const extrasByPart = (quarn: Quarn): Promise<Record<string, Extras>> =>
     };
   });
 
-/** The lower half of what hangs in the air is held, the upper half kept free. */
+/** One half of what hangs from the hook is held, the other kept free. */
 function painted(soup: Soup = new Float32Array()) {
-  const height = (triangle: number) => middleOf(soup, 9 * triangle)[2];
-  const hanging = overhangs(soup, USUAL_ANGLE).sort((a, b) => height(a) - height(b));
+  const hanging = overhangs(soup, USUAL_ANGLE).filter((at) => middleOf(soup, 9 * at)[2] > PLATE);
   const half = Math.ceil(hanging.length / 2);
   return { triangles: hanging.slice(0, half), blocked: hanging.slice(half) };
 }

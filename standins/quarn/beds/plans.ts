@@ -8,6 +8,8 @@ export type Plan = {
   name: string;
   /** How many of which library part. */
   parts: Record<string, number>;
+  /** No id is cut into them. */
+  plain?: true;
   /** They lie on one another, so that it cannot be sliced. */
   heaped?: true;
   note?: string;
@@ -71,6 +73,7 @@ export const PLANS: readonly Plan[] = [
     name: "Gears",
     parts: { "Gear 24 teeth": 2, "Gear 12 teeth": 4 },
     filament: ["Bambu PLA Basic", "Cobalt Blue"],
+    plain: true,
     days: 39,
     settings: { infillPercent: 50 },
   },
@@ -78,6 +81,7 @@ export const PLANS: readonly Plan[] = [
     name: "Little rockets",
     parts: { "Little rocket.stl": 5 },
     filament: ["Bambu PLA Basic", "Red"],
+    plain: true,
     days: 33,
     tags: ["gift"],
   },
@@ -92,6 +96,7 @@ export const PLANS: readonly Plan[] = [
     name: "Honeycomb coasters",
     parts: { "Honeycomb coaster.stl": 4 },
     filament: ["Bambu PLA Basic", "Sunflower Yellow"],
+    plain: true,
     days: 19,
     tags: ["gift"],
   },

@@ -11,6 +11,7 @@ import {
 } from "../../../protocol";
 import { keptClear } from "../printers/changers";
 import type { Quarn } from "../quarn";
+import { BRIM } from "../slicer/brim";
 import { MODELS, modelNamed, type PrinterModel } from "../slicer/catalog";
 import { lineOfPreset } from "../slicer/filaments";
 import { materialDefaults } from "./material-defaults";
@@ -19,8 +20,6 @@ import { materialDefaults } from "./material-defaults";
 const CUTTERS = /^(P1|X1)/;
 type KeepOutInit = MessageInitShape<typeof KeepOutSchema>;
 const CUTTER: KeepOutInit = { x0: 0, y0: 0, x1: 18, y1: 28 };
-
-const BRIM_MM = 5;
 
 /** What a new bed is laid out for while there are no printers. */
 const NO_PRINTER = "P1S";
@@ -65,7 +64,7 @@ export function plateOf(quarn: Quarn, bed: Bed): BedPlate {
     height: least(({ height }) => height),
     keepOut: keepOutOf(quarn, bed, models),
     models: models.map(({ model }) => model),
-    brim: brim ? BRIM_MM : 0,
+    brim: brim ? BRIM : 0,
   });
 }
 

@@ -8,9 +8,9 @@ import { newId } from "../library/library";
 import type { Quarn } from "../quarn";
 import { FILAMENTS } from "../slicer/filaments";
 import { keepSlice, sliceNow, sliceOf } from "../slicer/slicing";
-import { inRows } from "./arranging";
 import { type Extras, extrasByPart, RICH } from "./extras";
 import { makeFolder } from "./folders";
+import { laidOut } from "./laying";
 import { type Filament, INSIDE, PLANS, type Plan } from "./plans";
 import { modelsOf } from "./plates";
 import { setsOf } from "./sets";
@@ -52,20 +52,26 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
     const at = bed.createdAt + 60_000n;
     const models = modelsOf(quarn, bed);
     const name = `${bed.title} for ${models.map(({ model }) => model)}`;
-    const { made, sliceError } = await drawn(quarn, name, async () => {
-      if (bed.items.length === 0) return { made: [], sliceError: "" };
+    const { made, told, places, sliceError } = await drawn(quarn, name, async () => {
+      const none = { made: [], told: { warning: "", marks: {} }, places: [], sliceError: "" };
+      if (bed.items.length === 0) return none;
       try {
-        return { made: models.map(await sliceNow(quarn, bed)), sliceError: "" };
+        const laid = await laidOut(quarn, bed);
+        const { told, summaryFor } = await sliceNow(quarn, laid);
+        const places = laid.items.map(({ placement }) => placement);
+        return { made: models.map(summaryFor), told, places, sliceError: "" };
       } catch (error) {
-        return { made: [], sliceError: error instanceof Error ? error.message : String(error) };
+        return { ...none, sliceError: error instanceof Error ? error.message : String(error) };
       }
     });
+    const items = bed.items.map((item, i) => ({ ...item, placement: places[i] ?? item.placement }));
     const sliceState = sliceError ? SliceState.FAILED : bed.sliceState;
     quarn.change(() => {
-      quarn.beds.put({ ...bed, updatedAt: bed.createdAt, sliceState, sliceError });
+      quarn.beds.put({ ...bed, items, updatedAt: bed.createdAt, sliceState, sliceError });
       if (made.length === 0) return;
-      const id = randomBytes(6).toString("hex");
-      keepSlice(quarn, bed.id, sliceOf(id, bed, made[0], at, at + 9000n), made);
+      const times = { createdAt: at, finishedAt: at + 9000n };
+      const slice = sliceOf(randomBytes(6).toString("hex"), bed, made[0], told, times);
+      keepSlice(quarn, bed.id, slice, made);
     });
   }
   if (seed === "large") seedMany(quarn, now);
@@ -80,7 +86,7 @@ function settingsOf([preset, colorName]: Filament) {
 
 function itemsOf(
   quarn: Quarn,
-  { name: title, parts, heaped }: Plan,
+  { name: title, parts, heaped, plain }: Plan,
   extras: Record<string, Extras>,
 ) {
   const entries = quarn.entries.list();
@@ -89,20 +95,17 @@ function itemsOf(
     if (!entry) throw new Error(`the library has no ${name}`);
     return Array<Entry>(count).fill(entry);
   });
-  const sizes = things.map(({ latest }) => ({ x: latest?.mesh?.x ?? 0, y: latest?.mesh?.y ?? 0 }));
-  const places = inRows(sizes, { width: 256, depth: 256 }) ?? [];
   return things.map(({ id, name, latest }, i) => {
     // The same at each start, since slices name them.
     const hash = sha256(Buffer.from(`${title} ${i}`));
-    const { x = 0, y = 0 } = places[heaped ? 0 : i] ?? {};
     return {
       id: hash.slice(0, 12),
-      uid: uidFrom(hash),
+      uid: plain ? "" : uidFrom(hash),
       entryId: id,
       revisionId: latest?.id ?? "",
       name,
-      engrave: true,
-      placement: { x: heaped ? x + 9 * i : x, y, yawDegrees: 0 },
+      engrave: !plain,
+      placement: heaped && { x: 90 + 9 * i, y: 90, yawDegrees: 0 },
       ...extras[name],
     };
   });

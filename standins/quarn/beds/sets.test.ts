@@ -192,6 +192,6 @@ test("a changed bed is sliced, and its review tells what hangs in the air", asyn
   const over = { ...part, placement: { ...part.placement, x: 230 } } as typeof part;
   await save("", [bed.groupId, version, [{ ...bed, items: [over] }]]);
   const failed = await until(quarn, bed.id, SliceState.FAILED);
-  expect(failed.sliceError).toContain("over the edge of the plate");
+  expect(failed.sliceError).toContain("is off the plate");
   expect(quarn.beds.get(bed.id)?.queued).toBe(1);
 });

@@ -1,3 +1,5 @@
+import { facesOf } from "../../../pages/view3d/faces";
+import { type Facets, overhangs as hangingOf } from "../../../pages/view3d/supports/overhangs";
 import { crossOf, type Soup } from "./soup";
 
 /** Squares over the plate: cell (i, j) is number j · nx + i. */
@@ -8,12 +10,6 @@ export type Hanging = { cell: number; z: number; floor: number };
 
 /** Hanging faces that touch one another, and their area in mm². */
 export type Place = { spots: Hanging[]; minZ: number; area: number };
-
-/** Faces this near the plate rest on it. */
-const LIFT = 0.3;
-
-/** The slicer holds faces up to one degree steeper than it is told. */
-const MARGIN = 0.995;
 
 const SMALLEST_CELL = 1;
 const MOST_CELLS = 12_000;
@@ -27,18 +23,18 @@ const SMALLEST_PLACE = 6;
 /** Heights in one cell closer than this are one. */
 const SAME = 0.05;
 
+/** What is told of the triangles of a part as it lies on its plate. */
+export const facetsOf = (soup: Soup): Facets => ({
+  triangles: soup.length / 9,
+  ...facesOf(soup),
+});
+
 /** The triangles of a part, as it lies on its plate, that the slicer would leave in the air. */
-export function overhangs(soup: Soup, threshold: number): number[] {
-  const limit = Math.cos(((threshold + MARGIN) * Math.PI) / 180);
-  const normal = new Float64Array(3);
-  const found: number[] = [];
-  for (let t = 0; t < soup.length / 9; t++) {
-    const length = crossOf(soup, t * 9, normal);
-    if (length === 0 || -(normal[2] as number) / length < limit) continue;
-    if (middleOf(soup, t * 9)[2] > LIFT) found.push(t);
-  }
-  return found;
-}
+export const overhangs = (soup: Soup, threshold: number): number[] =>
+  hangingOf(facetsOf(soup), LYING, 0, threshold);
+
+/** It is turned already. */
+export const LYING = { x: 0, y: 0, z: 0, w: 1 };
 
 export function middleOf(soup: Soup, at: number): [number, number, number] {
   const mean = (i: number) =>
@@ -46,23 +42,28 @@ export function middleOf(soup: Soup, at: number): [number, number, number] {
   return [mean(0), mean(1), mean(2)];
 }
 
-/** The places where the given triangles hang, with what lies under each of their spots. */
+/**
+ * The places where the given triangles hang, with what lies under each of their spots; only spots
+ * that `counts` says are looked at.
+ */
 export function placesOf(
   soup: Soup,
   triangles: readonly number[],
+  counts: (triangle: number, x: number, y: number, z: number) => boolean = () => true,
 ): { grid: Grid; places: Place[] } {
   const grid = gridOver(soup, triangles);
   const heights = new Map<number, number[]>();
-  const add = (cell: number, z: number) => {
+  const add = (triangle: number, cell: number, z: number) => {
+    if (!counts(triangle, ...cellMiddle(grid, cell), z)) return;
     const list = heights.get(cell);
     if (!list) heights.set(cell, [z]);
     else if (list.every((other) => Math.abs(other - z) >= grid.side)) list.push(z);
   };
   for (const t of triangles) {
-    scan(soup, t * 9, grid, add);
+    scan(soup, t * 9, grid, (cell, z) => add(t, cell, z));
     // A thin triangle may lie between the middles of the cells.
     const [x, y, z] = middleOf(soup, t * 9);
-    add(cellAt(grid, x, y), z);
+    add(t, cellAt(grid, x, y), z);
   }
   const surfaces = surfacesOver(soup, grid);
   const spots = [...heights].flatMap(([cell, list]) => {

@@ -9,6 +9,9 @@ export type Turn = { x: number; y: number; z: number; w: number };
 /** Where a part's footprint begins on its plate, and its turn about the vertical. */
 export type Spot = { x: number; y: number; yawDegrees: number };
 
+/** Three rows of four. */
+export type Matrix = readonly number[];
+
 export const trianglesIn = (soup: Soup) => soup.length / 9;
 
 export function boundsOf(soup: Soup): Box {
@@ -82,8 +85,8 @@ export function joined(soups: readonly Soup[]): Soup {
   return all;
 }
 
-/** Each corner put through a 3 × 4 matrix, given row by row. */
-export function transformed(soup: Soup, m: readonly number[]): Soup {
+/** Each corner put through a matrix. */
+export function transformed(soup: Soup, m: Matrix): Soup {
   const [a = 1, b = 0, c = 0, d = 0, e = 0, f = 1, g = 0, h = 0, i = 0, j = 0, k = 1, l = 0] = m;
   const out = new Float32Array(soup.length);
   for (let at = 0; at < soup.length; at += 3) {
@@ -101,8 +104,8 @@ export function moved(soup: Soup, x: number, y: number, z: number): Soup {
   return transformed(soup, [1, 0, 0, x, 0, 1, 0, y, 0, 0, 1, z]);
 }
 
-/** The part as it lies on its plate: turned, its lowest point at 0, its footprint at the spot. */
-export function laid(soup: Soup, turn?: Turn, spot?: Spot): Soup {
+/** How a part comes to lie on its plate: turned, its lowest point at 0, its footprint at the spot. */
+export function layingOf(soup: Soup, turn?: Turn, spot?: Spot): Matrix {
   const length = turn ? Math.hypot(turn.x, turn.y, turn.z, turn.w) : 0;
   const [x, y, z, w] =
     turn && length > 0
@@ -117,14 +120,40 @@ export function laid(soup: Soup, turn?: Turn, spot?: Spot): Soup {
   const cos = Math.cos(yaw);
   const sin = Math.sin(yaw);
   const [top, middle, bottom] = r;
-  const turned = transformed(soup, [
-    ...top.map((value, i) => cos * value - sin * (middle[i] as number)),
-    0,
-    ...top.map((value, i) => sin * value + cos * (middle[i] as number)),
-    0,
-    ...bottom,
-    0,
-  ]);
-  const { min } = boundsOf(turned);
-  return moved(turned, (spot?.x ?? 0) - min[0], (spot?.y ?? 0) - min[1], -min[2]);
+  const rows = [
+    top.map((value, i) => cos * value - sin * (middle[i] as number)),
+    top.map((value, i) => sin * value + cos * (middle[i] as number)),
+    [...bottom],
+  ];
+  const { min } = boundsOf(
+    transformed(
+      soup,
+      rows.flatMap((row) => [...row, 0]),
+    ),
+  );
+  const to = [(spot?.x ?? 0) - min[0], (spot?.y ?? 0) - min[1], -min[2]];
+  return rows.flatMap((row, i) => [...row, to[i] as number]);
+}
+
+/** The part as it lies on its plate. */
+export const laid = (soup: Soup, turn?: Turn, spot?: Spot): Soup =>
+  transformed(soup, layingOf(soup, turn, spot));
+
+/** Whether a point lies in a closed mesh: above it, more of its faces look up than down. */
+export function isInside(soup: Soup, px: number, py: number, z: number): boolean {
+  // Moved a little, so that it lies under no edge between two triangles.
+  const [x, y] = [px + 0.00137, py + 0.00241];
+  let up = 0;
+  for (let at = 0; at < soup.length; at += 9) {
+    const [ax = 0, ay = 0, az = 0, bx = 0, by = 0, bz = 0, cx = 0, cy = 0, cz = 0] = soup.subarray(
+      at,
+      at + 9,
+    );
+    const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay);
+    const a = ((bx - x) * (cy - y) - (cx - x) * (by - y)) / area;
+    const b = ((cx - x) * (ay - y) - (ax - x) * (cy - y)) / area;
+    const c = 1 - a - b;
+    if (Math.min(a, b, c) > 0 && a * az + b * bz + c * cz > z) up += Math.sign(area);
+  }
+  return up > 0;
 }

@@ -171,7 +171,7 @@ class Year {
     const length = slice.estimateSeconds * 1000 * (0.97 + roll() * 0.07) * (end.percent / 100);
     const endedAt = startedAt + length;
     if (endedAt > to) return undefined;
-    const total = layersOf(bed, slice.process);
+    const total = layersOf(bed);
     const job = this.#put(
       where,
       {
@@ -293,7 +293,7 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     name: bed.title,
     material: slice.material,
     seconds: slice.estimateSeconds,
-    layers: layersOf(bed, slice.process),
+    layers: layersOf(bed),
   });
   const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });
   quarn.printers.put({

@@ -1,15 +1,16 @@
 import { type Bed, type Job, JobState, type Printer } from "../../../protocol";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
+import { fillingOf } from "../slicer/presets";
 import { inItsColors, isSliced, summaryFor, traysInUse } from "./fit";
 import { queued } from "./order";
 import { filesOf } from "./prints-kept";
 import { chosenFor, takers } from "./standing";
 
 /** How many layers a bed prints in, by its highest part. */
-export function layersOf(bed: Bed, process: string): number {
+export function layersOf(bed: Bed): number {
   const height = Math.max(1, ...bed.items.map(({ mesh }) => mesh?.z ?? 0));
-  return Math.ceil(height / (Number.parseFloat(process) || 0.2));
+  return Math.ceil(height / fillingOf(bed).layer);
 }
 
 const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
@@ -41,7 +42,7 @@ export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
       name: bed.title,
       material: slice.material,
       seconds: Math.max(60, slice.estimateSeconds),
-      layers: layersOf(bed, slice.process),
+      layers: layersOf(bed),
     });
   });
 }

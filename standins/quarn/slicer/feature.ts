@@ -1,30 +1,13 @@
 import { create, type JsonObject } from "@bufbuild/protobuf";
-import { type Catalog, CatalogSchema, SliceService, Topic } from "../../../protocol";
+import { CatalogSchema, SliceService } from "../../../protocol";
 import { sha256 } from "../blobs";
 import { drawn } from "../drawings";
 import { type Feature, serve } from "../feature";
-import { once } from "../once";
-import type { Quarn } from "../quarn";
-import { messages, withFields } from "../records";
+import { withFields } from "../records";
 import { found } from "../refusals";
 import { makeCatalog } from "./catalog";
+import { catalogOf } from "./presets";
 import { slicerOf } from "./slicing";
-
-/** The slicer's presets, kept with the files that draw its plates. */
-const catalogOf = once((quarn: Quarn) => {
-  const id = () => "catalog";
-  const table = quarn.records.table("catalog", messages(CatalogSchema, id), () =>
-    quarn.changes.tell(Topic.PRESETS),
-  );
-  return {
-    get value() {
-      return table.get(id());
-    },
-    set value(catalog: Catalog | undefined) {
-      if (catalog) table.put(catalog);
-    },
-  };
-});
 
 export const slicer: Feature = {
   services: [

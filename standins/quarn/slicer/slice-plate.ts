@@ -1,33 +1,49 @@
 import { setImmediate as turn } from "node:timers/promises";
 import { create, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
+import type { EngineMark, Rectangle } from "../../../pages/editor/engine/records";
 import {
   type Bed,
   type BedItem,
+  type Catalog,
   ReviewGeometrySchema,
   type SliceSummarySchema,
-  Supports,
 } from "../../../protocol";
-import { cellMiddle, middleOf, overhangs, type Place, placesOf } from "../mesh/overhangs";
 import { type Drawn, picture } from "../mesh/picture";
-import { areaOf, boundsOf, joined, laid, type Soup, volumeOf } from "../mesh/soup";
+import { polygon, raised } from "../mesh/shapes";
+import { areaOf, boundsOf, joined, layingOf, type Soup, transformed, volumeOf } from "../mesh/soup";
 import { writeStl } from "../mesh/stl";
+import { openWorkshop } from "../mesh/workshop";
+import { brimAround } from "./brim";
 import type { PrinterModel } from "./catalog";
-import { USUAL_PROCESS } from "./catalog";
-import { lineOfPreset, withoutPrinter } from "./filaments";
-import { supportLines, supportVolume, type Toolpath } from "./supports";
+import { type Cut, cutOut } from "./cutting";
+import { lineOfPreset } from "./filaments";
+import { type Filling, filledWith, fillingOf, presetProblem, processOf } from "./presets";
+import { type Reviewed, review, rounded } from "./review";
+import { warningsOf } from "./warnings";
 
-export type Sliced = {
+/** All that a slice follows from. */
+export interface Plate {
+  bed: Bed;
+  catalog: Catalog | undefined;
+  /** Parts and the volumes in them, by their files. */
+  meshes: ReadonlyMap<string, Soup>;
+  /** By part. */
+  marks: Readonly<Record<string, readonly EngineMark[]>>;
+  /** Where filament is cleaned off between two colours. */
+  tower: Rectangle | undefined;
+}
+
+export interface Sliced {
   mesh: Uint8Array;
   picture: Uint8Array;
   /** A ReviewGeometry. */
   review: Uint8Array;
+  warning: string;
   /** What it comes to on a printer; fails with a sentence when it cannot be printed there. */
   summaryFor(printer: PrinterModel): MessageInitShape<typeof SliceSummarySchema>;
-};
+}
 
-const USUAL_ANGLE = 30;
-const USUAL_WALLS = 2;
-const USUAL_INFILL = 15;
+/** The plastic that a wall is wide, in mm. */
 const WALL = 0.42;
 
 /** Heating, levelling and the first moves, in seconds. */
@@ -36,87 +52,96 @@ const BEFORE = 360;
 /** What the nozzle lays in a second on the slowest printer, in mm³, at the usual layer height. */
 const FLOW = 9;
 
-/** A slack for parts that touch the edge of the plate. */
-const EDGE = 0.01;
+/** In seconds: a layer's own moves, and the change to another colour. */
+const EACH_LAYER = 3;
+const EACH_CHANGE = 22;
 
-type Lying = { item: BedItem; soup: Soup };
+/** So much of a prime tower is plastic. */
+const TOWER = 0.12;
 
-/**
- * Slices a bed; fails with a sentence when the slicer could not. Others get their turn between the
- * steps.
- */
-export async function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Promise<Sliced> {
-  const lying = bed.items.map((item) => {
-    if (!item.placement) throw new Error(`${item.name} has no place on the plate yet`);
-    return { item, soup: laid(shapeOf(item), item.rotation, item.placement) };
-  });
+interface Printed {
+  item: BedItem;
+  cut: Cut;
+  soup: Soup;
+  brim: Soup;
+  filling: Filling;
+  reviewed: Reviewed;
+  /** In mm³, with its brim and supports. */
+  plastic: number;
+}
 
+/** Slices a bed. Others get their turn between the steps. */
+export async function slicePlate(plate: Plate): Promise<Sliced> {
+  const { bed, catalog, tower } = plate;
   const { settings } = bed;
-  const process = withoutPrinter(settings?.process || USUAL_PROCESS);
-  const layer = Number.parseFloat(process) || 0.2;
-  const line = lineOfPreset(settings?.filament ?? "");
-  const material = line?.material ?? "PLA";
-  const reviewed: Reviewed[] = [];
-  for (const part of lying) {
-    reviewed.push(review(part, bed));
+  const tools = await openWorkshop();
+  const parts: Printed[] = [];
+  for (const item of bed.items) {
+    parts.push(printed(tools, plate, item));
     await turn();
   }
-  const shell = (settings?.walls || USUAL_WALLS) * WALL;
-  const infill = (settings?.infillPercent || USUAL_INFILL) / 100;
-  const used = lying.map(({ soup }, i) => {
-    const volume = volumeOf(soup);
-    const skin = Math.min(volume, areaOf(soup) * shell);
-    return skin + (volume - skin) * infill + (reviewed[i]?.supportVolume ?? 0);
-  });
-  const height = Math.max(...lying.map(({ soup }) => boundsOf(soup).max[2]));
-  const volume = used.reduce((sum, one) => sum + one, 0);
-  const flow = FLOW * (layer / 0.2) ** 0.8;
-  const layers = Math.ceil(height / layer);
 
+  const line = lineOfPreset(settings?.filament ?? "");
+  const material = line?.material ?? "PLA";
   const colorOf = (item: BedItem) => item.color || settings?.color || "";
   const gramsOf = (mm3: number) => (mm3 / 1000) * (line?.density ?? 1.24);
-  const weights = new Map<string, number>();
-  lying.forEach(({ item }, i) => {
-    weights.set(colorOf(item), (weights.get(colorOf(item)) ?? 0) + gramsOf(used[i] as number));
-  });
-  const filaments = [...weights].map(([color, grams]) => ({
+  const colors = new Map<string, { plastic: number; height: number }>();
+  for (const { item, soup, plastic } of parts) {
+    const one = colors.get(colorOf(item)) ?? { plastic: 0, height: 0 };
+    one.plastic += plastic;
+    one.height = Math.max(one.height, boundsOf(soup).max[2]);
+    colors.set(colorOf(item), one);
+  }
+  const [height = 0, shared = 0] = [...colors.values()]
+    .map((one) => one.height)
+    .sort((a, b) => b - a);
+  // As high as two colours are printed side by side.
+  const cleaned = tower && shared > 0 ? boxOver(tower, shared) : new Float32Array();
+  for (const one of colors.values()) one.plastic += (volumeOf(cleaned) * TOWER) / colors.size;
+  const filaments = [...colors].map(([color, { plastic }]) => ({
     color,
     material,
-    grams: rounded(grams),
+    grams: rounded(gramsOf(plastic)),
     unused: false,
   }));
-  if (settings?.color && !weights.has(settings.color)) {
+  if (settings?.color && !colors.has(settings.color))
     filaments.unshift({ color: settings.color, material, grams: 0, unused: true });
-  }
 
-  await turn();
-  const mesh = writeStl(joined(lying.map(({ soup }) => soup)));
-  await turn();
-  const drawn = lying.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
-  const findings = reviewed.flatMap((part) => part.findings);
-  const withSupports = reviewed.filter((part) => part.lines.length > 0);
+  const { layer } = fillingOf(bed);
+  const printing = parts.reduce(
+    (sum, { plastic, filling }) => sum + plastic / (FLOW * (filling.layer / 0.2) ** 0.8),
+    Math.ceil(height / layer) * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
+  );
+
+  const whole = joined([...parts.flatMap(({ soup, brim }) => [soup, brim]), cleaned]);
+  const drawn = parts.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
+  const findings = parts.flatMap(({ reviewed }) => reviewed.findings);
   return {
-    mesh,
+    mesh: writeStl(whole),
     picture: await picture(drawn),
     review: toBinary(
       ReviewGeometrySchema,
       create(ReviewGeometrySchema, {
-        supports: reviewed.flatMap((part) => part.lines.map((points) => ({ points }))),
+        supports: parts.flatMap(({ reviewed }) => reviewed.lines.map((points) => ({ points }))),
         findings: findings.map(({ cellMm, cells }) => ({ cellMm, cells })),
       }),
     ),
+    warning: warningsOf(plate, material, parts).join(" "),
     summaryFor: (printer) => {
-      for (const { item, soup } of lying) checkFits(item.name, soup, printer);
+      const problem = presetProblem(catalog, bed, printer.model);
+      if (problem) throw new Error(problem);
       return {
         model: printer.model,
-        process: `${process} @BBL ${printer.model}`,
+        process: `${processOf(bed)} @BBL ${printer.model}`,
         material,
         color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
-        grams: rounded(gramsOf(volume)),
-        estimateSeconds: Math.round(BEFORE + (volume / flow + layers * 3) / printer.pace),
+        grams: rounded(filaments.reduce((sum, { grams }) => sum + grams, 0)),
+        estimateSeconds: Math.round(BEFORE + printing / printer.pace),
         review: {
           supportsRead: true,
-          itemSupports: withSupports.map(({ item }) => ({ objectId: item.id, name: item.name })),
+          itemSupports: parts
+            .filter(({ reviewed }) => reviewed.lines.length > 0)
+            .map(({ item }) => ({ objectId: item.id, name: item.name })),
           findings: findings.map(({ cellMm: _, cells: __, ...finding }) => finding),
         },
         parts: partsOf(bed.items),
@@ -126,13 +151,50 @@ export async function slicePlate(bed: Bed, shapeOf: (item: BedItem) => Soup): Pr
   };
 }
 
-const rounded = (value: number) => Math.round(value * 100) / 100;
+const boxOver = ({ x0, y0, x1, y1 }: Rectangle, height: number): Soup =>
+  raised(
+    polygon([
+      [x0, y0],
+      [x1, y0],
+      [x1, y1],
+      [x0, y1],
+    ]),
+    height,
+  );
 
-function checkFits(name: string, soup: Soup, { model, width, depth, height }: PrinterModel) {
-  const { min, max } = boundsOf(soup);
-  const out = min[0] < -EDGE || min[1] < -EDGE || max[0] > width + EDGE || max[1] > depth + EDGE;
-  if (out) throw new Error(`${name} reaches over the edge of the plate of the ${model}`);
-  if (max[2] > height) throw new Error(`${name} is too tall for the ${model}`);
+function printed(
+  tools: Awaited<ReturnType<typeof openWorkshop>>,
+  { bed, catalog, meshes, marks }: Plate,
+  item: BedItem,
+): Printed {
+  const part = meshes.get(item.previewSha256) ?? new Float32Array();
+  const laying = layingOf(part, item.rotation, item.placement);
+  const cut = cutOut(tools, item, meshes, part, marks[item.id] ?? []);
+  const soup = transformed(cut.whole, laying);
+  const volumes = item.volumes.flatMap(({ kind, meshSha256 }) => {
+    const mesh = meshes.get(meshSha256);
+    return mesh ? { kind, soup: transformed(mesh, laying) } : [];
+  });
+  const body = transformed(cut.body, laying);
+  const reviewed = review({ catalog, bed, item }, body, cut.origins, volumes);
+  const brim = brimAround(tools, bed, soup);
+  const filling = filledWith(item.overrides, fillingOf(bed));
+  const plastic = plasticIn(cut, filling) + volumeOf(brim) + reviewed.supportVolume;
+  return { item, cut, soup, brim, filling, reviewed, plastic };
+}
+
+/** What the walls and the infill of a part take, in mm³. */
+function plasticIn({ whole, modified }: Cut, filling: Filling): number {
+  const [volume, area] = [volumeOf(whole), areaOf(whole)];
+  const filled = ({ walls, infill }: Filling, share: number) => {
+    const skin = Math.min(volume, area * walls * WALL);
+    return share * (skin + (volume - skin) * infill);
+  };
+  const left = Math.max(0, 1 - modified.reduce((sum, { share }) => sum + share, 0));
+  return modified.reduce(
+    (sum, { volume: { settings }, share }) => sum + filled(filledWith(settings, filling), share),
+    filled(filling, left),
+  );
 }
 
 function partsOf(items: readonly BedItem[]) {
@@ -149,68 +211,4 @@ function partsOf(items: readonly BedItem[]) {
     }
   }
   return [...parts.values()];
-}
-
-type Finding = {
-  objectId: string;
-  name: string;
-  minZMm: number;
-  areaMm2: number;
-  count: number;
-  cellMm: number;
-  cells: number[];
-};
-
-type Reviewed = { item: BedItem; findings: Finding[]; lines: Toolpath[]; supportVolume: number };
-
-/** What of a part hangs in the air, and the supports made under the rest. */
-function review({ item, soup }: Lying, bed: Bed): Reviewed {
-  const { settings } = bed;
-  const kind = item.supports || settings?.supports || Supports.OFF;
-  const tree = kind === Supports.TREE;
-  const paint = item.supportPaint;
-  const automatic = (tree || kind === Supports.NORMAL) && !(item.supportsOnlyMarked && paint);
-  const angle = angleIn(item.overrides) ?? angleIn(settings?.overrides) ?? USUAL_ANGLE;
-  const hanging = overhangs(soup, angle);
-  const held = new Set(automatic ? hanging : []);
-  for (const triangle of hanging) {
-    const low = paint && middleOf(soup, triangle * 9)[2] <= paint.belowMm;
-    if (low || paint?.faces.length) held.add(triangle);
-  }
-  for (const triangle of paint?.triangles ?? []) {
-    if (triangle >= 0 && triangle < soup.length / 9) held.add(triangle);
-  }
-  for (const triangle of paint?.blocked ?? []) held.delete(triangle);
-  const under = placesOf(soup, [...held]);
-  const open = placesOf(
-    soup,
-    hanging.filter((triangle) => !held.has(triangle)),
-  );
-  const byHeight = new Map<number, Place[]>();
-  for (const place of open.places) {
-    const height = Math.round(place.minZ);
-    byHeight.set(height, [...(byHeight.get(height) ?? []), place]);
-  }
-  return {
-    item,
-    findings: [...byHeight.values()].map((places) => ({
-      objectId: item.id,
-      name: item.name,
-      minZMm: rounded(Math.min(...places.map(({ minZ }) => minZ))),
-      areaMm2: rounded(places.reduce((sum, { area }) => sum + area, 0)),
-      count: places.length,
-      cellMm: open.grid.side,
-      cells: cellsOf(places, (cell) => cellMiddle(open.grid, cell)),
-    })),
-    lines: supportLines(under.grid, under.places, tree),
-    supportVolume: supportVolume(under.grid, under.places, tree),
-  };
-}
-
-const cellsOf = (places: readonly Place[], middle: (cell: number) => [number, number]) =>
-  places.flatMap(({ spots }) => spots.flatMap(({ cell, z }) => [...middle(cell), z]));
-
-function angleIn(overrides: Record<string, string> | undefined): number | undefined {
-  const angle = Number(overrides?.support_threshold_angle || Number.NaN);
-  return angle >= 1 && angle <= 90 ? angle : undefined;
 }

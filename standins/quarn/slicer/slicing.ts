@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
+import type { EngineMark } from "../../../pages/editor/engine/records";
 import {
   type Bed,
   BedVariantSchema,
@@ -11,6 +12,7 @@ import {
   TaskKind,
   TaskState,
 } from "../../../protocol";
+import { checked, laidOut, marksOn } from "../beds/laying";
 import { modelsOf } from "../beds/plates";
 import { shapesOf } from "../library/reading";
 import type { Soup } from "../mesh/soup";
@@ -19,15 +21,13 @@ import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import type { PrinterModel } from "./catalog";
+import { DEPTH } from "./cutting";
+import { catalogOf } from "./presets";
 import { slicePlate } from "./slice-plate";
 
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
 const PER_PART_MS = 900;
-
-/** The letters of an id are this high and deep unless the person said otherwise, in mm. */
-const CAP_HEIGHT = 3.5;
-const DEPTH = 0.4;
 
 /** Slices beds one after another, the one changed last first. */
 class Slicer {
@@ -90,12 +90,18 @@ class Slicer {
 
   async #slice(asked: Bed): Promise<void> {
     const quarn = this.#quarn;
+    const laid = await laidOut(quarn, asked).catch((error: Error) => {
+      if (quarn.beds.get(asked.id) === asked)
+        quarn.beds.put({ ...asked, sliceState: SliceState.FAILED, sliceError: error.message });
+    });
+    // Changed meanwhile, it waits again.
+    if (!laid || quarn.beds.get(asked.id) !== asked) return;
     const id = randomBytes(6).toString("hex");
     const createdAt = BigInt(quarn.clock.now());
     const bed = quarn.change(() => {
       quarn.slices.put(create(SliceSchema, { id, createdAt, settings: asked.settings }));
       return quarn.beds.put({
-        ...asked,
+        ...laid,
         sliceId: id,
         sliceState: SliceState.SLICING,
         stale: false,
@@ -103,7 +109,7 @@ class Slicer {
     });
     tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
     const summaries: SliceSummary[] = [];
-    let known: Promise<SummaryFor> | undefined;
+    let known: Promise<SlicedBed> | undefined;
     const sliced = () => {
       known ??= sliceNow(quarn, bed);
       return known;
@@ -123,12 +129,14 @@ class Slicer {
         quarn.beds.put({ ...now, sliceState: SliceState.FAILED, sliceError });
       return;
     }
+    const { told } = await sliced();
     quarn.change(() => {
       if (!this.#isStill(bed)) {
         quarn.slices.delete(id);
         return;
       }
-      const slice = sliceOf(id, bed, summaries[0], createdAt, BigInt(quarn.clock.now()));
+      const times = { createdAt, finishedAt: BigInt(quarn.clock.now()) };
+      const slice = sliceOf(id, bed, summaries[0], told, times);
       keepSlice(quarn, bed.id, slice, summaries);
       // Only what was printed is worth remembering.
       const prints = filesOf(quarn).details.list();
@@ -141,7 +149,7 @@ class Slicer {
     bed: Bed,
     model: PrinterModel,
     before: number,
-    sliced: () => Promise<SummaryFor>,
+    sliced: () => Promise<SlicedBed>,
   ): Promise<SliceSummary> {
     const quarn = this.#quarn;
     const whole = Math.min(LONGEST_MS, SHORTEST_MS + bed.items.length * PER_PART_MS);
@@ -156,7 +164,7 @@ class Slicer {
       expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
     };
     const work = async ({ takes }: Work) => {
-      const summary = (await sliced())(model);
+      const summary = (await sliced()).summaryFor(model);
       await takes(length);
       return summary;
     };
@@ -190,24 +198,40 @@ export const slicerOf = once((quarn) => new Slicer(quarn));
 const variantOf = (summary: SliceSummary) =>
   create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
 
-type SummaryFor = (printer: PrinterModel) => SliceSummary;
+/** What a slice says of itself, besides what it comes to on each printer. */
+export interface Told {
+  warning: string;
+  /** By part: what was cut into it, and where. */
+  marks: Record<string, EngineMark[]>;
+}
 
-/** Slices a bed and keeps the files; what it gives tells what that comes to on a printer. */
-export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SummaryFor> {
-  const shapes = new Map<string, Soup>();
-  for (const { previewSha256 } of bed.items) {
-    if (!shapes.has(previewSha256))
-      shapes.set(previewSha256, await shapesOf(quarn).read(previewSha256));
-  }
-  const sliced = await slicePlate(bed, (item) => shapes.get(item.previewSha256) as Soup);
+interface SlicedBed {
+  told: Told;
+  summaryFor(printer: PrinterModel): SliceSummary;
+}
+
+/** Slices a bed and keeps the files; fails with a sentence when it cannot be printed. */
+export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SlicedBed> {
+  const { problem, tower } = await checked(quarn, bed);
+  if (problem) throw new Error(problem);
+  const marks = await marksOn(quarn, bed.items);
+  const meshes = new Map<string, Soup>();
+  for (const { previewSha256, volumes } of bed.items)
+    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
+      if (!meshes.has(sha256)) meshes.set(sha256, await shapesOf(quarn).read(sha256));
+  const catalog = catalogOf(quarn).value;
+  const sliced = await slicePlate({ bed, catalog, meshes, marks, tower });
   const meshSha256 = await quarn.blobs.put(sliced.mesh);
   const thumbnailSha256 = await quarn.blobs.put(sliced.picture);
-  const geometrySha256 = await quarn.blobs.put(sliced.review);
-  return (printer) => {
-    const init = { ...sliced.summaryFor(printer), meshSha256, thumbnailSha256 };
-    const summary = create(SliceSummarySchema, init);
-    if (summary.review) summary.review.geometrySha256 = geometrySha256;
-    return summary;
+  const geometrySha256 = sliced.review.length ? await quarn.blobs.put(sliced.review) : "";
+  return {
+    told: { warning: sliced.warning, marks },
+    summaryFor: (printer) => {
+      const init = { ...sliced.summaryFor(printer), meshSha256, thumbnailSha256 };
+      const summary = create(SliceSummarySchema, init);
+      if (summary.review) summary.review.geometrySha256 = geometrySha256;
+      return summary;
+    },
   };
 }
 
@@ -215,31 +239,25 @@ export function sliceOf(
   id: string,
   { settings, items }: Bed,
   summary: SliceSummary | undefined,
-  createdAt: bigint,
-  finishedAt: bigint,
+  { warning, marks }: Told,
+  times: { createdAt: bigint; finishedAt: bigint },
 ): Slice {
   const engraved = items.filter(({ uid }) => uid);
   return create(SliceSchema, {
     id,
-    createdAt,
-    finishedAt,
+    ...times,
     settings,
     summary,
+    warning,
     objects: engraved.map(({ uid, registration }) => ({
       uid,
       partVersion: registration?.versionMark ?? "",
       partCodes: registration?.codeMark ?? "",
     })),
-    instances: engraved.map(({ uid, revisionId, engrave, engravePlace, engraveDepth }) => ({
-      uid,
-      revisionId,
-      mark: engrave
-        ? {
-            face: "top",
-            capHeight: engravePlace?.capHeight || CAP_HEIGHT,
-            depth: engraveDepth || DEPTH,
-          }
-        : undefined,
-    })),
+    instances: engraved.map(({ id, uid, revisionId, engraveDepth }) => {
+      const { face = "", place } = marks[id]?.find(({ uid }) => uid) ?? {};
+      const mark = { face, capHeight: place?.CapHeight ?? 0, depth: engraveDepth || DEPTH };
+      return { uid, revisionId, mark: place && mark };
+    }),
   });
 }
