@@ -13,7 +13,7 @@ import { agreed, MIXED } from "./agreed";
 import { bedColors, found, swatches } from "./bed-colors";
 import { noteParts } from "./bed-note";
 import { brimChoice, brimChoices, brimInfo } from "./brim-choice";
-import { presetsFor, printersFor } from "./presets";
+import { modelsFor, presetsFor, printersFor } from "./presets";
 
 const filament = (name: string, filamentId: string, material: string) => ({
   name,
@@ -74,8 +74,10 @@ const printers = [
 const anyPrinter = create(TargetSchema, { any: true });
 
 test("a plate that is tied to no model has each preset once, by its bare name, if it fits the nozzle", () => {
-  const presets = (plate: { model?: string; nozzle?: number }) =>
-    presetsFor(catalog, printers, anyPrinter, create(SliceSettingsSchema, plate));
+  const presets = (settings: { model?: string; nozzle?: number }) => {
+    const plate = create(SliceSettingsSchema, settings);
+    return presetsFor(modelsFor(catalog, printers, anyPrinter, plate), plate);
+  };
   const { processes, plateTypes, presetOf } = presets({});
   expect(processes.map(({ value, standard }) => [value, standard])).toEqual([
     ["0.20mm Standard", true],

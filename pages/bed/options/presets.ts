@@ -22,8 +22,6 @@ export interface PresetChoice {
 
 /** What the slicer offers a plate. */
 export interface Presets {
-  /** The printer models that may print it. */
-  models: CatalogModel[];
   processes: PresetChoice[];
   filaments: PresetChoice[];
   plateTypes: string[];
@@ -41,16 +39,20 @@ export function printersFor(target: Target | undefined, printers: readonly Print
   return printers.filter((printer) => printsOn(target, printer) && (isNamed || !printer.broken));
 }
 
-export function presetsFor(
+/** The printer models that may print a plate. */
+export function modelsFor(
   catalog: Catalog | undefined,
   printers: Printer[],
   target: Target | undefined,
   plate: Plate,
-): Presets {
-  const all = catalog?.models ?? [];
-  const models = plate.model
-    ? all.filter(({ model }) => model === plate.model)
-    : targetModels(target, printers, all);
+): CatalogModel[] {
+  const models = catalog?.models ?? [];
+  return plate.model
+    ? models.filter(({ model }) => model === plate.model)
+    : targetModels(target, printers, models);
+}
+
+export function presetsFor(models: CatalogModel[], plate: Plate): Presets {
   // A plate that is tied to no model names its presets without one.
   const choiceOf = (name: string) => (plate.model ? name : withoutModel(name));
   const nozzle = nozzleOf(plate);
@@ -70,7 +72,6 @@ export function presetsFor(
   };
   const filaments = models.flatMap((model) => model.filaments);
   return {
-    models,
     processes: choicesOf(
       models.flatMap((model) => model.processes),
       (name) => USUAL_PROCESS.test(name),
