@@ -8,12 +8,13 @@ import {
   type Job,
   JobSchema,
   JobState,
+  MarkPlaceSchema,
   QueueService,
 } from "../../protocol";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { editorFor } from "./editors";
-import { placeTexts } from "./engine/marks";
+import { markOnFace, placeTexts } from "./engine/marks";
 import { FakeBeds } from "./fake-beds";
 import { move, open, plates, wait, written } from "./test-editor";
 
@@ -183,6 +184,25 @@ test("an id that is taken is said where it was typed, and the part keeps its own
   expect([editor.itemOf("a")?.uid, editor.refused]).toEqual(["hook-1", ""]);
   await editor.uidIs("a", "");
   expect(server.beds[0]?.items[0]).toMatchObject({ uid: "", uidCustom: false });
+});
+
+test("a face that was picked before the mark was moved again does not take it back", async () => {
+  const { editor } = await open(plates("A:a0"));
+  const place = (x: number) => create(MarkPlaceSchema, { x });
+  const point = { x: 0, y: 0, z: 0 };
+  vi.mocked(markOnFace).mockImplementation(async (_, __, { x }) => {
+    await wait(100);
+    return place(x);
+  });
+  const picked = [1, 2].map((x) => editor.markOnFace("a", { ...point, x }, point));
+  await pass(500);
+  await Promise.all(picked);
+  expect(editor.itemOf("a")?.engravePlace?.x).toBe(2);
+  const late = editor.markOnFace("a", point, point);
+  await editor.markTo("a", "", place(9));
+  await pass(500);
+  await late;
+  expect(editor.itemOf("a")?.engravePlace?.x).toBe(9);
 });
 
 test("a new text joins those the part has by then", async () => {

@@ -38,8 +38,20 @@ test("marks are asked for once, and again only for parts whose marks may differ"
   expect(asked).toEqual([["a", "b"], ["b"]]);
   // One without a place is not drawn.
   expect(marks.shapes([a, bare])).toMatchObject([{ item: "a", uid: true, box: { w: 9, h: 4 } }]);
-  marks.moved("a", "", place(7));
-  expect(marks.of("a")[0]?.place?.x).toBe(7);
+});
+
+test("a mark that was moved stays there whatever the engine still answers of before", async () => {
+  const marks = new ItemMarks();
+  marks.want([item("a")]);
+  await settled();
+  marks.want([item("a", { engravePlace: place(5) })]);
+  marks.moved("a", "", { ...place(7), capHeight: 7 });
+  await settled();
+  expect(marks.of("a")[0]).toMatchObject({ place: { x: 7 }, width: 18, height: 8 });
+  // The edit was refused: the part is as it was, and so is its mark.
+  marks.want([item("a")]);
+  await settled();
+  expect(marks.of("a")[0]).toMatchObject({ place: { x: 1 }, width: 9 });
 });
 
 test("an answer that was overtaken is not kept, and a failed one is asked for again", async () => {
