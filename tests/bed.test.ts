@@ -21,6 +21,7 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   await parts.press("p");
   await parts.press("Enter");
   await expect.poll(() => plate().textContent()).toContain("1 part");
+  await app.window.getByRole("progressbar", { name: /^Slicing for/ }).waitFor();
 
   const message = "The queue is being put in order";
   await app.refuse("QueueService.Enqueue", message);

@@ -9,6 +9,8 @@ if (typeof window !== "undefined") {
   };
   window.matchMedia ??= (media) =>
     Object.assign(new EventTarget(), { matches: false, media }) as MediaQueryList;
+  // It only says that it can't draw.
+  HTMLCanvasElement.prototype.getContext = () => null;
   HTMLElement.prototype.showPopover ??= nothing;
   HTMLElement.prototype.hidePopover ??= nothing;
   Element.prototype.checkVisibility ??= function (this: Element) {

@@ -15,7 +15,7 @@ const FONT = "Inter, system-ui, sans-serif";
 /** Letters keep this share of the room that they were measured to take, so that none touch. */
 const FILLED = 0.94;
 
-export function css(color: number): string {
+function css(color: number): string {
   return `#${color.toString(16).padStart(6, "0")}`;
 }
 
@@ -34,12 +34,12 @@ export function paint(
   canvas.height = Math.ceil(cap * up);
   const pen = canvas.getContext("2d");
   if (!pen) return canvas;
+  // All that follows is in heights of capitals.
   pen.scale(canvas.width / across, canvas.height / up);
   pen.translate(BORDER, BORDER);
-  pen.font = `600 1px ${FONT}`;
-  // In the same units as everything else here: heights of capitals.
-  const size = 1 / pen.measureText("H").actualBoundingBoxAscent;
-  pen.font = `600 ${size}px ${FONT}`;
+  // Measured large, as heights come in whole pixels.
+  pen.font = `600 1000px ${FONT}`;
+  pen.font = `600 ${1000 / pen.measureText("H").actualBoundingBoxAscent}px ${FONT}`;
   pen.fillStyle = css(color);
   // Reads on parts of every colour.
   pen.strokeStyle = "rgb(0 0 0 / 50%)";
