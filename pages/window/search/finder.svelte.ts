@@ -1,4 +1,5 @@
 import { router } from "../../data/router.svelte";
+import { UID_MIN, uidLetters } from "../../data/uid-letters";
 import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { history } from "../../server/transport";
@@ -9,9 +10,7 @@ import {
   printersFound,
   routeOf,
   type SearchResult,
-  UID_MIN,
   uidFound,
-  uidLetters,
 } from "./results";
 
 /** The server is asked once typing has paused this long. */

@@ -6,7 +6,7 @@ import { router } from "../../data/router.svelte";
 import { serve } from "../../server/fake-server";
 import { live } from "../../server/live.svelte";
 import { Finder } from "./finder.svelte";
-import { best, jobFound, printersFound, uidLetters } from "./results";
+import { best, jobFound, printersFound } from "./results";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -118,7 +118,6 @@ test("names are ranked by where the words of the search stand", () => {
   expect(best(names, (name) => [name], " X1 ")).toEqual(["x1 bench", "Old Bench-X1", "rex1"]);
   expect(best(names, (name) => [name], "ben x")).toEqual(["Old Bench-X1", "x1 bench"]);
   expect(best(names, (name) => [name], " ")).toEqual([]);
-  expect(uidLetters("A-b c9")).toBe("abc9");
 });
 
 test("a print that nobody knows the printer or time of is found all the same", () => {

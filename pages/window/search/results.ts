@@ -7,9 +7,6 @@ import { blobUrl } from "../../server/transport";
 /** The most printers and the most beds found. */
 const MOST = 5;
 
-/** How many letters of an engraved id are needed to look for it. */
-export const UID_MIN = 3;
-
 export interface SearchResult {
   /** What it is, ":" and its id. */
   id: string;
@@ -106,9 +103,4 @@ export function uidFound({ uid, name, copy, thumbnailSha256 }: UidMatch): Search
 
 function picture(sha256: string | undefined): { picture?: string } {
   return sha256 ? { picture: blobUrl(sha256) } : {};
-}
-
-/** A text as engraved ids are written. */
-export function uidLetters(text: string): string {
-  return text.toLowerCase().replace(/[^a-z0-9]/g, "");
 }
