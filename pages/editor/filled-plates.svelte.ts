@@ -3,6 +3,7 @@ import { message, plural } from "../data/formats";
 import { type AskedPart, Bringing, lotName } from "../library/bringing.svelte";
 import {
   type ChosenPart,
+  type EntryAsked,
   eachFile,
   entryParts,
   filePart,
@@ -99,7 +100,7 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
     return this.add(onshapeParts(refs), lotName(refs));
   }
 
-  addEntries(entries: { id: string; name: string }[], copies = 1): Promise<void> {
+  addEntries(entries: EntryAsked[], copies = 1): Promise<void> {
     return this.add(entryParts(entries, copies), lotName(entries));
   }
 

@@ -23,7 +23,7 @@ export interface PartsTarget {
   addFiles(paths: string[], copies?: number): Promise<void>;
   addOnshape(refs: ChosenPart[]): Promise<void>;
   /** Parts of the library. */
-  addEntries?(entries: { id: string; name: string }[], copies?: number): Promise<void>;
+  addEntries?(entries: EntryAsked[], copies?: number): Promise<void>;
 }
 
 /** Brings parts into the library alone. */
@@ -97,10 +97,16 @@ export function onshapeParts(refs: ChosenPart[]): AskedPart[] {
   }));
 }
 
-/** Parts of the library, each as it is there now. */
-export function entryParts(entries: { id: string; name: string }[], copies = 1): AskedPart[] {
-  return entries.map(({ id, name }) => ({
-    part: create(NewPartSchema, { source: { case: "entryId", value: id }, copies }),
+/** A part of the library, in its newest revision unless another one is named. */
+export interface EntryAsked {
+  id: string;
+  name: string;
+  revisionId?: string;
+}
+
+export function entryParts(entries: EntryAsked[], copies = 1): AskedPart[] {
+  return entries.map(({ id, name, revisionId }) => ({
+    part: create(NewPartSchema, { source: { case: "entryId", value: id }, revisionId, copies }),
     name,
   }));
 }
