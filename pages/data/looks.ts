@@ -1,4 +1,4 @@
-import { BedState, JobState, type Printer, PrinterStatus, Verdict } from "../../protocol";
+import { BedState, type Job, JobState, type Printer, PrinterStatus, Verdict } from "../../protocol";
 import { blocking } from "./faults";
 
 /** How a state is shown on a badge. */
@@ -80,6 +80,13 @@ const jobLooks: Partial<Record<JobState, Look>> = {
 
 export function jobLook(state: JobState): Look {
   return jobLooks[state] ?? UNKNOWN;
+}
+
+/** As `jobLook`, and tells apart what is only kept in the queue. */
+export function printLook({ state, later }: Pick<Job, "state" | "later">): Look {
+  if (state !== JobState.QUEUED || !later) return jobLook(state);
+  const tip = "Kept in the queue, and nothing starts it until you move it up to Ready";
+  return { label: "Later", tone: "orange", tip };
 }
 
 const bedLooks: Partial<Record<BedState, Look>> = {

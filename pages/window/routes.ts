@@ -25,8 +25,10 @@ function later<Props extends object>(
 const Queue = later(() => import("../queue/Queue.svelte"));
 const PrinterSetup = later(() => import("../setup/PrinterSetup.svelte"));
 const Settings = later(() => import("../settings/Settings.svelte"));
+const History = later(() => import("../history/History.svelte"));
+const Uid = later(() => import("../history/Uid.svelte"));
+const Job = later(() => import("../history/Job.svelte"));
 const Library = later(() => import("../library/Library.svelte"));
-const ToCome = later(() => import("./Later.svelte"));
 /** The page of one bed, which the window keeps once it is built. */
 export const BedPage = later(() => import("../bed/Bed.svelte"));
 
@@ -49,9 +51,9 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   printers: (_, id) => page(Printers, { id }),
   queue: () => page(Queue, {}),
   library: (_, tab = "", id = "") => page(Library, { tab, id }),
-  history: () => page(ToCome, { title: "History", holds: "The prints that have ended" }),
-  job: (_, id) => page(ToCome, { title: "Print", holds: "This print and how it went", id }),
-  uid: (_, id) => page(ToCome, { title: "Copy", holds: "This copy and its print", id }),
+  history: (query) => page(History, { printerId: query.get("printer") ?? "" }),
+  job: (_, id = "") => page(Job, { id }),
+  uid: (_, uid = "") => page(Uid, { uid }),
   settings: (query, tab) =>
     tab === "printer-setup"
       ? page(PrinterSetup, { model: query.get("model") ?? "" })

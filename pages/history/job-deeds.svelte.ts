@@ -1,0 +1,59 @@
+import type { Job } from "../../protocol";
+import { track } from "../data/analytics.svelte";
+import { router } from "../data/router.svelte";
+import { Command } from "../kit/command.svelte";
+import { toast } from "../kit/floating/toasts.svelte";
+import { queue } from "../server/transport";
+import { calledBed } from "./job-words";
+
+/**
+ * A double click or a held key is one wish, however quickly the server answers: so long after a
+ * print was queued, in milliseconds, no other one is.
+ */
+const ONE_WISH = 1000;
+
+/** What a person does about a print that has ended. */
+export class JobDeeds {
+  /** A print of its bed is being queued, or was just now. */
+  queueing = $state(false);
+  readonly marking = new Command();
+  /** It was marked failed here, whatever the last read says. */
+  marked = $state(false);
+  /** What went wrong, as the person types it. */
+  why = $state("");
+  /** Whether it is printed again once it is marked failed. */
+  retry = $state(true);
+
+  /** Queues its bed once more, before the others. */
+  async printAgain(job: Job): Promise<void> {
+    if (this.queueing) return;
+    this.queueing = true;
+    try {
+      await queue.enqueue({ bedIds: [job.bedId], count: 1, front: true });
+    } catch (refusal) {
+      this.queueing = false;
+      throw refusal;
+    }
+    setTimeout(() => {
+      this.queueing = false;
+    }, ONE_WISH);
+    track("bed_queued", { beds: 1, from: "print" });
+    sayQueued(`Queued ready: ${calledBed(job)}`);
+  }
+
+  /** Records that it failed, whatever its printer said; tells whether the server took that. */
+  async markFailed(job: Job, printable: boolean): Promise<boolean> {
+    if (this.marking.busy || this.marked) return false;
+    const mark = { jobId: job.id, note: this.why, retry: this.retry && printable };
+    return this.marking.run(async () => {
+      const { retry } = await queue.markFailed(mark);
+      this.marked = true;
+      track("print_marked_failed", { retry });
+      if (retry) sayQueued(`Queued again: ${calledBed(job)}`);
+    });
+  }
+}
+
+function sayQueued(text: string): void {
+  toast({ text, tone: "success", onclick: () => router.go("/queue") });
+}

@@ -1,0 +1,57 @@
+// @vitest-environment jsdom
+import { create } from "@bufbuild/protobuf";
+import { Code, ConnectError } from "@connectrpc/connect";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { JobSchema, QueueService } from "../../protocol";
+import { toasts } from "../kit/floating/toasts.svelte";
+import { serve } from "../server/fake-server";
+import { JobDeeds } from "./job-deeds.svelte";
+
+const job = create(JobSchema, { id: "j", bedId: "b", name: "Hooks" });
+const said = () => toasts.list.map(({ text }) => text);
+
+beforeEach(() => {
+  toasts.list = [];
+  vi.stubGlobal("quarn", { track: vi.fn() });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("a double click prints a bed once, and a later one again", async () => {
+  const enqueue = vi.fn(() => ({}));
+  serve(({ service }) => service(QueueService, { enqueue }));
+  const deeds = new JobDeeds();
+  await Promise.all([deeds.printAgain(job), deeds.printAgain(job)]);
+  await deeds.printAgain(job);
+  expect(enqueue).toHaveBeenCalledTimes(1);
+  expect(said()).toEqual(["Queued ready: Hooks"]);
+  vi.advanceTimersByTime(1000);
+  await deeds.printAgain(job);
+  expect(enqueue).toHaveBeenCalledTimes(2);
+});
+
+test("a refused mark keeps what was typed; one that was taken is made once", async () => {
+  const asked: unknown[] = [];
+  serve(({ service }) =>
+    service(QueueService, {
+      markFailed({ note, retry }) {
+        asked.push([note, retry]);
+        if (asked.length === 1) throw new ConnectError("not over yet", Code.FailedPrecondition);
+        return { retry };
+      },
+    }),
+  );
+  const deeds = new JobDeeds();
+  deeds.why = "spaghetti";
+  expect(await deeds.markFailed(job, true)).toBe(false);
+  expect([deeds.why, deeds.marking.refusal, said()]).toEqual(["spaghetti", "not over yet", []]);
+  expect(await deeds.markFailed(job, false)).toBe(true);
+  expect(await deeds.markFailed(job, true)).toBe(false);
+  expect(asked).toEqual([
+    ["spaghetti", true],
+    ["spaghetti", false],
+  ]);
+  expect(said()).toEqual([]);
+});
