@@ -7,8 +7,11 @@ export const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState
 
 /** Keeps what each bed says of its prints true whenever prints or beds change. */
 export function followPrints(quarn: Quarn): void {
-  /** Which version of its bed a print under way was started from. */
-  const started = quarn.records.table("started versions", plain<{ id: string; version: number }>());
+  /** Which version of its bed a print under way was started from, and that one's slice. */
+  const started = quarn.records.table(
+    "started versions",
+    plain<{ id: string; version: number; sliceId: string }>(),
+  );
   const bringUpToDate = () => {
     const prints = new Map<string, Job[]>();
     for (const job of quarn.jobs.list()) {
@@ -20,10 +23,13 @@ export function followPrints(quarn: Quarn): void {
     for (const bed of quarn.beds.list()) {
       const jobs = prints.get(bed.id) ?? [];
       const running = jobs.filter(({ state }) => UNDER_WAY.has(state));
-      for (const { id } of running) if (!started.has(id)) started.put({ id, version: bed.version });
+      const { version, sliceId } = bed;
+      for (const { id } of running) if (!started.has(id)) started.put({ id, version, sliceId });
+      // A change of another bed of the set gives this one a new version too, and no new slice.
+      const isChanged = (from: string) => bed.stale || from !== sliceId;
       const earlier = running
-        .map(({ id }) => started.get(id)?.version ?? bed.version)
-        .find((version) => version < bed.version && bed.stale);
+        .flatMap(({ id }) => started.get(id) ?? [])
+        .find((from) => from.version < version && isChanged(from.sliceId))?.version;
       const now = {
         state: stateOf(jobs, running.length > 0),
         queued: jobs.filter(({ state }) => state === JobState.QUEUED).length,
