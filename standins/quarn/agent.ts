@@ -71,6 +71,30 @@ async function lookAround(onshape: Onshape): Promise<void> {
   );
 }
 
+/** Tells the quarn in use whether the person is signed in, for as long as this program runs. */
+class Home {
+  #open: AbortController | undefined;
+
+  async tell(signedIn: boolean): Promise<void> {
+    const { QUARN_SERVER: server, QUARN_TOKEN: token } = process.env;
+    const before = this.#open;
+    this.#open = new AbortController();
+    const { signal } = this.#open;
+    try {
+      const answer = await fetch(`${server}/agent${signedIn ? "?signed-in" : ""}`, {
+        headers: { Authorization: `Bearer ${token}` },
+        signal,
+      });
+      // Only now, so that the quarn never thinks this program gone.
+      before?.abort();
+      // It goes on until one of the two ends it.
+      await answer.arrayBuffer();
+    } catch (error) {
+      if (!signal.aborted) console.error("telling the quarn in use:", error);
+    }
+  }
+}
+
 export async function runAgent(): Promise<void> {
   const { QUARN_ONSHAPE_URL: url, QUARN_ONSHAPE_SECRET: secret } = process.env;
   if (!url || !secret) {
@@ -80,7 +104,9 @@ export async function runAgent(): Promise<void> {
     return;
   }
   const onshape = new Onshape(url, secret);
+  const home = new Home();
   let signedIn = await onshape.isSignedIn().catch(() => false);
+  home.tell(signedIn);
   let lookedAt = 0;
   for (;;) {
     try {
@@ -92,6 +118,7 @@ export async function runAgent(): Promise<void> {
       if (next !== signedIn) console.log(next ? "signed in to Onshape" : "signed out of Onshape");
       if (next && !signedIn) lookedAt = 0;
       signedIn = next;
+      home.tell(signedIn);
     } catch (error) {
       console.error(`Onshape: ${error instanceof Error ? error.message : error}`);
       await wait(TRY_AGAIN_MS);

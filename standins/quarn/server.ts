@@ -6,6 +6,7 @@ import { connectNodeAdapter } from "@connectrpc/connect-node";
 import { driveHeader } from "../../bridge/drive-name";
 import { SHA256 } from "./blobs";
 import { CallLog, methodNamed, routes } from "./calls";
+import { reachOf } from "./onshape/reach";
 import { WHO } from "./ports";
 import { cameraPicture } from "./printers/camera";
 import type { Quarn } from "./quarn";
@@ -121,6 +122,8 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     const authorization = request.headers.authorization;
     const driven = url.pathname === "/simulation" && secret && authorization === `Bearer ${secret}`;
     if (!driven && !quarn.access.allows(authorization)) return answer(response, 401);
+    if (url.pathname === "/agent")
+      return reachOf(quarn).hear(request, response, quarn.access.nameOf(authorization));
     if (url.pathname.startsWith("/blobs/")) return blob(quarn, request, response, url);
     if (url.pathname.startsWith("/camera/")) return camera(quarn, response, url);
     if (url.pathname === "/simulation" && request.method === "POST") {

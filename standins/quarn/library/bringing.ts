@@ -11,9 +11,11 @@ import {
 import { isPart, readPart } from "../mesh/read";
 import type { Soup } from "../mesh/soup";
 import { tasksOf } from "../notices/tasks";
-import { microversionOf, partAt, registrationOf, shapeAt } from "../onshape/documents";
+import { microversionOf, partAt, shapeAt } from "../onshape/documents";
+import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
+import { hasRegistry } from "../settings/settings";
 import { libraryOf, placeOf } from "./library";
 import { derive, kindOf } from "./reading";
 
@@ -70,15 +72,16 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
 async function bringOnshape(quarn: Quarn, ref: OnshapeRef): Promise<BroughtPart> {
   const task = { kind: TaskKind.EXPORT_ONSHAPE, name: ref.partName || "A part" };
   return tasksOf(quarn).run(task, async ({ takes }) => {
-    const { part, doc, state } = found(partAt(ref), "the part in Onshape");
-    const derived = await derive(quarn, shapeAt(part, state));
+    const taken = found(partAt(ref), "the part in Onshape");
+    const { part, doc, state } = taken;
+    const derived = await derive(quarn, shapeAt(taken));
     await takes(EXPORT_MS);
     return quarn.change(() => {
       const library = libraryOf(quarn);
       const revision = {
         ...derived,
         onshape: { ...ref, microversion: microversionOf(doc, state) },
-        registration: registrationOf(part),
+        registration: hasRegistry(quarn) ? registrationOf(taken) : undefined,
       };
       const known = library.fromOnshape(
         ref.documentId,

@@ -13,7 +13,8 @@ import {
 } from "../../../protocol";
 import { polygon, raised } from "../mesh/shapes";
 import { writeStl } from "../mesh/stl";
-import { DOCUMENTS, idOf } from "../onshape/documents";
+import { documentNamed } from "../onshape/catalogue";
+import { versionOf } from "../onshape/documents";
 import { testQuarn } from "../test-quarn";
 
 async function start() {
@@ -75,12 +76,13 @@ test("a file that cannot be read is refused with the reason, and leaves nothing"
 
 test("a part that a newer version changes is brought in again, onto the beds chosen", async () => {
   const { quarn, library, beds, bring } = await start();
-  const doc = DOCUMENTS.find(({ name }) => name === "Wall tool system");
-  const element = doc?.elements[0];
+  const doc = documentNamed("Wall tool system");
+  if (!doc) throw new Error("there is no document");
+  const [element] = doc.elements;
   const ref = create(OnshapeRefSchema, {
-    documentId: doc?.id,
-    versionId: idOf(doc?.name ?? "", "version", 0),
-    versionName: doc?.versions[0],
+    documentId: doc.id,
+    versionId: versionOf(doc, 0).id,
+    versionName: doc.states[0],
     elementId: element?.id,
     partId: element?.parts[0]?.id,
     partName: "Rack",
@@ -102,7 +104,7 @@ test("a part that a newer version changes is brought in again, onto the beds cho
   });
 
   const { entries } = await library.checkPartUpdates({ entryIds: [entryId] });
-  expect(entries[0]?.update).toMatchObject({ changed: true, versionName: doc?.versions[1] });
+  expect(entries[0]?.update).toMatchObject({ changed: true, versionName: doc.states[1] });
   const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
   expect(created).toBe(true);
   expect(moved).toMatchObject([{ moved: true, replaced: 1 }]);

@@ -1,16 +1,21 @@
-import type { Entry } from "../../../protocol";
+import { create } from "@bufbuild/protobuf";
+import { type Entry, OnshapeRefSchema } from "../../../protocol";
 import { drawn } from "../drawings";
 import type { Seed } from "../feature";
 import { DEMO_PARTS, type DemoPart } from "../mesh/demo-parts";
 import { part } from "../mesh/shapes";
 import { type Soup, transformed } from "../mesh/soup";
+import { documentNamed } from "../onshape/catalogue";
 import {
-  branchesOf,
-  DOCUMENTS,
+  type Found,
+  heldBy,
   microversionOf,
-  registrationOf,
+  newsOf,
   shapeAt,
+  versionOf,
+  workspaceOf,
 } from "../onshape/documents";
+import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
 import { libraryOf } from "./library";
 import { type Derived, derive } from "./reading";
@@ -34,18 +39,22 @@ const BROUGHT: Record<string, readonly [days: number, revisions: number, ...tags
   handle: [31, 2, "spare part"],
 };
 
-/** Parts taken from Onshape: the document, its element, and from which version. */
+/** Parts taken from Onshape, each from a state of its document, perhaps made in one of its ways. */
 const FROM_ONSHAPE: readonly (readonly [
   document: string,
   part: string,
-  version: number,
+  state: number,
   days: number,
+  configuration?: string,
 ])[] = [
   ["Wall tool system", "Screwdriver rack", 0, 95],
   ["Wall tool system", "Shelf bracket", 1, 60],
+  ["Wall tool system", "Coat hook", 2, 3],
   ["Camera slider drive", "Gear 24 teeth", 0, 40],
   ["Camera slider drive", "Gear 12 teeth", 0, 40],
-  ["Desk things", "Phone stand", -1, 12],
+  ["Camera slider drive", "Knob", 0, 39, "Shaft=8mm"],
+  ["Kitchen herbs", "Saucer", 0, 150],
+  ["Desk things", "Phone stand", 1, 12],
 ];
 
 const sized = (soup: Soup, scale: number) =>
@@ -58,8 +67,10 @@ export async function seedLibrary(quarn: Quarn, seed: Seed): Promise<void> {
     const brought = BROUGHT[demo.key];
     if (brought) await bringFile(quarn, demo, now, ...brought);
   }
-  for (const [document, name, version, days] of FROM_ONSHAPE)
-    await bringOnshape(quarn, document, name, version, BigInt(now - days * DAY));
+  for (const [document, name, state, days, configuration = ""] of FROM_ONSHAPE) {
+    const taken = takenFrom(document, name, state, configuration);
+    await bringOnshape(quarn, taken, BigInt(now - days * DAY), BigInt(now - DAY));
+  }
   if (seed === "large") bringMany(quarn, now);
 }
 
@@ -98,43 +109,43 @@ async function bringFile(
   });
 }
 
+function takenFrom(document: string, name: string, state: number, configuration: string): Found {
+  const doc = documentNamed(document);
+  const found = doc && heldBy(doc, state, { part: name, count: 1, configuration });
+  if (!found) throw new Error(`${document} has no ${name}`);
+  return found;
+}
+
 async function bringOnshape(
   quarn: Quarn,
-  documentName: string,
-  partName: string,
-  version: number,
+  taken: Found,
   createdAt: bigint,
+  checkedAt: bigint,
 ): Promise<void> {
-  const doc = DOCUMENTS.find(({ name }) => name === documentName);
-  const element = doc?.elements.find(({ parts }) => parts.some(({ name }) => name === partName));
-  const one = element?.parts.find(({ name }) => name === partName);
-  if (!doc || !element || !one) throw new Error(`${documentName} has no ${partName}`);
-  const state = version < 0 ? doc.versions.length : version;
-  const branch = branchesOf(doc)[version < 0 ? 0 : doc.versions.length - version];
-  const at =
-    version < 0
-      ? { workspaceId: branch?.id, workspaceName: branch?.name }
-      : { versionId: branch?.id, versionName: branch?.name };
-  const onshape = {
+  const { doc, element, part, state, configuration } = taken;
+  const branch = doc.states[state] ? versionOf(doc, state) : workspaceOf(doc);
+  const onshape = create(OnshapeRefSchema, {
     documentId: doc.id,
-    documentName,
-    ...at,
+    documentName: doc.name,
+    ...(doc.states[state]
+      ? { versionId: branch.id, versionName: branch.name }
+      : { workspaceId: branch.id, workspaceName: branch.name }),
     elementId: element.id,
     elementName: element.name,
-    partId: one.id,
-    partName,
-  };
-  const derived = await drawn(quarn, `${partName} ${state}`, () =>
-    derive(quarn, shapeAt(one, state)),
-  );
+    partId: part.id,
+    partName: part.name,
+    configuration,
+  });
+  const name = `${part.name} ${state} ${configuration}`;
+  const derived = await drawn(quarn, name, () => derive(quarn, shapeAt(taken)));
+  const at = { ...onshape, microversion: microversionOf(doc, state) };
+  const news = newsOf(at);
+  const changedAt = news.changed ? checkedAt - 7_200_000n : 0n;
+  // Some have never been looked at again.
+  const update = news.changed || news.gone ? { checkedAt, changedAt, ...news } : undefined;
   libraryOf(quarn).add(
-    { name: partName, onshape, createdAt, tags: ["workshop"], addedBy: "Workbench" },
-    {
-      ...derived,
-      createdAt,
-      onshape: { ...onshape, microversion: microversionOf(doc, state) },
-      registration: registrationOf(one),
-    },
+    { name: part.name, onshape, createdAt, tags: ["workshop"], addedBy: "Workbench", update },
+    { ...derived, createdAt, onshape: at, registration: registrationOf(taken) },
   );
 }
 

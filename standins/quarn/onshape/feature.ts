@@ -1,37 +1,40 @@
-import { ElementType, OnshapeService, Topic } from "../../../protocol";
+import { ElementType, OnshapeService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
 import { libraryOf } from "../library/library";
-import { picture } from "../mesh/picture";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
+import { hasRegistry } from "../settings/settings";
+import { documents, FOLDERS, type StudioDocument, type StudioFolder } from "./catalogue";
 import {
   branchesOf,
-  DOCUMENTS,
-  FOLDERS,
-  partsAt,
-  registrationOf,
-  type StudioDocument,
-  shapeAt,
+  type Found,
+  heldBy,
+  microversionOf,
+  partsIn,
   stateOf,
+  versionOf,
   workspaceOf,
 } from "./documents";
+import { linkTo, linkToPart, pictureAt } from "./pictures";
+import { reachOf, type Status } from "./reach";
+import { FILTERS, registrationOf } from "./registry";
 
-/** What this quarn reaches Onshape through; changed by whoever drives the simulation. */
-type Status = { connected: boolean; signedIn: boolean; agent: string; detail: string };
+/** How long Onshape takes for an answer, and for telling copies apart, part by part. */
+const ANSWER_MS = 350;
+const PARTS_MS = 700;
+const COPIES_MS = 2500;
+const EACH_MS = 60;
+const PICTURE_MS = 80;
 
-const statusOf = (quarn: Quarn) =>
-  quarn.note<Status>("onshape", {
-    connected: true,
-    signedIn: true,
-    agent: quarn.identity.name,
-    detail: "",
-  });
+/** So many documents are listed at once. */
+const LISTED = 100;
+const RECENT = 24;
 
 const LINK = /documents\/([0-9a-f]{24})(?:\/([wv])\/([0-9a-f]{24}))?/;
 
 const documentAt = (id: string) =>
   found(
-    DOCUMENTS.find((doc) => doc.id === id),
+    documents().find((doc) => doc.id === id),
     "the document",
   );
 
@@ -39,115 +42,130 @@ const shown = (doc: StudioDocument) => ({
   id: doc.id,
   name: doc.name,
   owner: doc.owner,
-  thumbnail: `${doc.id}/${doc.elements[0]?.id}`,
+  thumbnail: linkTo(doc),
   defaultWorkspaceId: workspaceOf(doc).id,
 });
 
-const pictures = new Map<string, Uint8Array>();
+/** From the top down to the folder of this id. */
+function pathTo(id: string): StudioFolder[] {
+  const folder = FOLDERS.find((one) => one.id === id);
+  return folder ? [...pathTo(folder.parent), folder] : [];
+}
 
-/** A picture's address names a document, an element and perhaps a part. */
-async function pictureAt(href: string): Promise<Uint8Array> {
-  const [docId, elementId, partId] = href.split("/");
-  const doc = DOCUMENTS.find(({ id }) => id === docId);
-  const element = doc?.elements.find(({ id }) => id === elementId);
-  const part = partId ? element?.parts.find(({ id }) => id === partId) : element?.parts[0];
-  if (!doc || !part) return new Uint8Array();
-  const known = pictures.get(href);
-  if (known) return known;
-  const drawn = await picture([{ soup: shapeAt(part, doc.versions.length), color: "#c9a45c" }]);
-  pictures.set(href, drawn);
-  return drawn;
+/** A part as it is listed in a document. */
+function listed(quarn: Quarn, doc: StudioDocument, one: Found, count: number) {
+  const { doc: from, element, part, state, configuration } = one;
+  const isElsewhere = from !== doc;
+  return {
+    documentId: from.id,
+    documentName: from.name,
+    versionId: isElsewhere ? versionOf(from, state).id : "",
+    microversion: isElsewhere ? microversionOf(from, state) : "",
+    elementId: element.id,
+    elementName: element.name,
+    partId: part.id,
+    name: part.name,
+    configuration,
+    count,
+    sameAs: "",
+    standardContent: part.bought ?? false,
+    registration: hasRegistry(quarn) ? registrationOf(one) : undefined,
+    variant: part.ways?.find((way) => way.configuration === configuration)?.variant ?? "",
+    entryId: libraryOf(quarn).fromOnshape(from.id, element.id, part.id, configuration)?.id ?? "",
+    thumbnail: linkToPart(one),
+  };
 }
 
 export const onshape: Feature = {
   services: [
-    serve(OnshapeService, (quarn) => ({
-      onshapeStatus: () => statusOf(quarn).value,
-      listDocuments: ({ query }) => {
-        const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-        const fits = ({ name }: StudioDocument) =>
-          words.every((word) => name.toLowerCase().includes(word));
-        return { documents: DOCUMENTS.filter(fits).map(shown) };
-      },
-      listFolder: ({ folderId }) => {
-        const folder = folderId
-          ? found(
-              FOLDERS.find(({ id }) => id === folderId),
-              "the folder",
-            )
-          : undefined;
-        return {
-          path: folder ? [folder] : [],
-          folders: folder ? [] : FOLDERS,
-          documents: DOCUMENTS.filter((doc) => doc.folder === (folder?.name ?? "")).map(shown),
-        };
-      },
-      getDocument: ({ document }) => {
-        const [, id = "", , branchId] = LINK.exec(document) ?? [];
-        const doc = documentAt(id);
-        const branches = branchesOf(doc);
-        // Old versions are many, so only the newest are listed.
-        const listed = branches.slice(0, 2);
-        const linkedBranch = branches.slice(2).find((branch) => branch.id === branchId);
-        return { document: shown(doc), branches: listed, linkedBranch };
-      },
-      listElements: ({ documentId }) => {
-        const doc = documentAt(documentId);
-        return {
-          elements: doc.elements.map((element) => ({
-            id: element.id,
-            name: element.name,
-            type: element.type,
-            thumbnail: `${doc.id}/${element.id}`,
-          })),
-        };
-      },
-      listParts: ({ documentId, branch, elementId, copies }) => {
-        const doc = documentAt(documentId);
-        const element = found(
-          doc.elements.find(({ id }) => id === elementId),
-          "the element",
-        );
-        const state = stateOf(doc, branch);
-        const studio = element.type === ElementType.PART_STUDIO;
-        const parts = partsAt(element, state).flatMap((part) => {
-          const one = {
-            documentId: doc.id,
-            documentName: doc.name,
-            versionId: "",
-            microversion: "",
-            elementId: element.id,
-            elementName: element.name,
-            partId: part.id,
-            name: part.name,
-            configuration: "",
-            count: studio ? 1 : (part.copies ?? 1),
-            standardContent: part.bought ?? false,
-            registration: registrationOf(part),
-            variant: part.variant ?? "",
-            entryId: libraryOf(quarn).fromOnshape(doc.id, element.id, part.id)?.id ?? "",
-            thumbnail: `${doc.id}/${element.id}/${part.id}`,
-          };
-          if (!studio) return [one];
-          // A studio lists each copy as a part of its own.
-          return Array.from({ length: part.copies ?? 1 }, (_, i) =>
-            i === 0
-              ? one
-              : { ...one, partId: `${part.id}${i}`, sameAs: copies ? part.id : "", entryId: "" },
+    serve(OnshapeService, (quarn) => {
+      const answer = async <T>(work: () => T): Promise<T> => {
+        await quarn.clock.takes(ANSWER_MS);
+        return work();
+      };
+      return {
+        onshapeStatus: () => reachOf(quarn).status,
+        listDocuments: ({ query }) =>
+          answer(() => {
+            const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+            const fits = ({ name, owner }: StudioDocument) =>
+              words.every((word) => `${name} ${owner}`.toLowerCase().includes(word));
+            const some = documents().filter(fits);
+            return { documents: some.slice(0, words.length ? LISTED : RECENT).map(shown) };
+          }),
+        listFolder: ({ folderId }) =>
+          answer(() => {
+            const path = pathTo(folderId);
+            if (folderId) found(path[0], "the folder");
+            return {
+              path,
+              folders: FOLDERS.filter(({ parent }) => parent === folderId),
+              documents: documents()
+                .filter(({ folder }) => folder === folderId)
+                .map(shown),
+            };
+          }),
+        getDocument: ({ document }) =>
+          answer(() => {
+            const [, id = "", , branchId] = LINK.exec(document) ?? [];
+            const doc = documentAt(id);
+            const branches = branchesOf(doc);
+            // Old versions are many, so only the newest are listed.
+            const recent = branches.slice(0, 3);
+            const linkedBranch = branches.slice(3).find((branch) => branch.id === branchId);
+            return { document: shown(doc), branches: recent, linkedBranch };
+          }),
+        listElements: ({ documentId, branch }) =>
+          answer(() => {
+            const doc = documentAt(documentId);
+            const elements = doc.elements.map((element) => ({
+              id: element.id,
+              name: element.name,
+              type: element.type,
+              thumbnail: linkTo(doc, branch, element),
+            }));
+            return { elements };
+          }),
+        listParts: async ({ documentId, branch, elementId, copies }) => {
+          const doc = documentAt(documentId);
+          const element = found(
+            doc.elements.find(({ id }) => id === elementId),
+            "the element",
           );
-        });
-        return { parts, filters: [] };
-      },
-      thumbnail: async ({ href }) => ({ png: await pictureAt(href) }),
-    })),
+          const state = stateOf(doc, branch);
+          const isStudio = element.type === ElementType.PART_STUDIO;
+          const ms = copies ? COPIES_MS + EACH_MS * element.parts.length : PARTS_MS;
+          await quarn.clock.takes(ms);
+          const filters = hasRegistry(quarn) ? [...FILTERS] : [];
+          if (!isStudio) {
+            const parts = element.instances.flatMap((instance) => {
+              const one = heldBy(doc, state, instance);
+              return one ? listed(quarn, doc, one, instance.count) : [];
+            });
+            return { parts, filters };
+          }
+          const parts = partsIn(doc, element, state).flatMap((one) => {
+            const first = listed(quarn, doc, one, 1);
+            // A studio lists each copy as a part of its own.
+            const others = Array.from({ length: (one.part.copies ?? 1) - 1 }, (_, i) => ({
+              ...first,
+              partId: `${one.part.id}${i + 1}`,
+              sameAs: copies ? one.part.id : "",
+              entryId: "",
+            }));
+            return [first, ...others];
+          });
+          return { parts, filters };
+        },
+        thumbnail: async ({ href }) => {
+          await quarn.clock.takes(PICTURE_MS);
+          return { png: await pictureAt(href) };
+        },
+      };
+    }),
   ],
   controls: (quarn) => ({
-    onshape: (status: Partial<Status>) => {
-      const note = statusOf(quarn);
-      note.value = { ...note.value, ...status };
-      quarn.changes.tell(Topic.ONSHAPE);
-      quarn.changes.send();
-      return note.value;
-    },
+    /** What is said of the way to Onshape, whatever the agents say; {} for nothing. */
+    onshape: (status: Partial<Status>) => reachOf(quarn).play(status),
   }),
 };

@@ -148,6 +148,12 @@ function registryProblem(url: string): string {
   return hostname.endsWith(".example") ? "" : `${hostname} does not answer`;
 }
 
+/** Whether there is a part registry that answers. */
+export function hasRegistry(quarn: Quarn): boolean {
+  const { url } = settingsOf(quarn).value.registry;
+  return url !== "" && registryProblem(url) === "";
+}
+
 export async function checkRegistry(quarn: Quarn): Promise<{ asked: number; known: number }> {
   if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
   await quarn.clock.takes(CHECK_MS);
