@@ -11,6 +11,8 @@ import { folderAt, makeFolder } from "./folders";
 import { setsOf } from "./sets";
 
 const IMPORT_MS = 1500;
+const KEPT =
+  "Kept: its parts; where they lie.\nNot kept: slicing settings; painted supports; extra shapes.";
 const ENDING = /\.3mf$/i;
 
 type Put = { name: string; x: number; y: number; derived: Derived };
@@ -42,6 +44,7 @@ export function importProject(
         items: plate.map((put) => itemOf(quarn, put, source, path)),
         folderId: into,
         addedBy: by,
+        note: `Plate ${i + 1} of ${name}.\n${KEPT}`,
       }));
       return { beds: setsOf(quarn).add(made, { what: `imported ${name}`, by }), folder };
     });
