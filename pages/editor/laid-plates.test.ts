@@ -82,12 +82,13 @@ test("parts come where there is room, each as a part of its own", async () => {
 });
 
 test("parts are brought in, and put on also when others fail or the engine does", async () => {
+  let bad = "bad";
   const { server, editor } = await open(plates("A:a5"), {
     more: (router) =>
       router.service(LibraryService, {
         bringParts({ parts: [part] }) {
           const id = part?.source.case === "entryId" ? part.source.value : "";
-          if (id === "bad") throw new Error("It has no faces");
+          if (id === bad) throw new Error("It has no faces");
           return { parts: [{ entry: { id, name: id }, revision: { id: "r" } }] };
         },
       }),
@@ -108,6 +109,13 @@ test("parts are brought in, and put on also when others fail or the engine does"
   editor.coming[0]?.cancel();
   await stopped;
   expect([editor.coming, names(editor.plates)[0]?.length]).toEqual([[], 4]);
+
+  // What failed can be tried again by itself, what was stopped was not wanted.
+  const [left, ...others] = editor.leftOut;
+  expect([left?.name, others]).toEqual(["bad", []]);
+  bad = "";
+  if (left) await editor.tryAgain(left);
+  expect([editor.leftOut, names(editor.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
 });
 
 test("an edit that the engine fails at changes nothing and stops no other", async () => {
