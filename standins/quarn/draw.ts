@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { drawAnew } from "./drawings";
 import { drawScenes } from "./printers/camera";
 import { Quarn } from "./quarn";
-import { FILMED, filmed, grown } from "./queue/grown";
+import { FILMED, filmed, grown, MANY } from "./queue/grown";
 import { sow } from "./seeds";
 
 /** Draws all that a demonstration may show, so that it starts at once. */
@@ -17,7 +17,9 @@ export async function drawDemonstration(): Promise<void> {
       for (const { summary, title } of quarn.beds.list()) {
         if (!summary) continue;
         await grown(quarn, summary, 100);
-        if (title === FILMED) await filmed(quarn, summary, title);
+        if (title !== FILMED) continue;
+        await grown(quarn, summary, 100, MANY);
+        await filmed(quarn, summary, title);
       }
       await drawScenes(quarn);
     });

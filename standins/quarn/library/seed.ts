@@ -25,18 +25,18 @@ const MANY = 2000;
 
 /** By the demo part's key: how long ago it came, how many revisions it has, and its tags. */
 const BROUGHT: Record<string, readonly [days: number, revisions: number, ...tags: string[]]> = {
-  hook: [320, 3, "home"],
+  hook: [400, 3, "home"],
+  pot: [390, 1, "kitchen"],
+  saucer: [390, 1, "kitchen"],
   box: [301, 2, "workshop"],
   lid: [301, 2, "workshop"],
   vase: [260, 1, "gift"],
   clip: [244, 1, "desk"],
-  pot: [190, 1, "kitchen"],
-  saucer: [190, 1, "kitchen"],
+  rocket: [235, 1, "games"],
+  handle: [175, 2, "spare part"],
   rook: [151, 1, "games", "gift"],
+  coaster: [125, 1, "gift"],
   knob: [118, 4, "kitchen", "spare part"],
-  coaster: [77, 1, "gift"],
-  rocket: [46, 1, "games"],
-  handle: [31, 2, "spare part"],
 };
 
 /** Parts taken from Onshape, each from a state of its document, perhaps made in one of its ways. */
@@ -47,12 +47,12 @@ const FROM_ONSHAPE: readonly (readonly [
   days: number,
   configuration?: string,
 ])[] = [
-  ["Wall tool system", "Screwdriver rack", 0, 95],
-  ["Wall tool system", "Shelf bracket", 1, 60],
+  ["Wall tool system", "Screwdriver rack", 0, 395],
+  ["Wall tool system", "Shelf bracket", 1, 385],
   ["Wall tool system", "Coat hook", 2, 3],
-  ["Camera slider drive", "Gear 24 teeth", 0, 40],
-  ["Camera slider drive", "Gear 12 teeth", 0, 40],
-  ["Camera slider drive", "Knob", 0, 39, "Shaft=8mm"],
+  ["Camera slider drive", "Gear 24 teeth", 0, 295],
+  ["Camera slider drive", "Gear 12 teeth", 0, 295],
+  ["Camera slider drive", "Knob", 0, 290, "Shaft=8mm"],
   ["Kitchen herbs", "Saucer", 0, 150],
   ["Desk things", "Phone stand", 1, 12],
 ];

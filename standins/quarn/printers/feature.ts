@@ -7,6 +7,7 @@ import { add } from "./adding";
 import { createPlate, putPlate, removePlate, updatePlate } from "./build-plates";
 import { importKinds, loadPlates, putKind, setChanger } from "./changers";
 import { report } from "./faults";
+import { remember } from "./former";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
 import { asShown, commanded, control, follow, plateMark, setSpeed } from "./prints";
@@ -136,6 +137,7 @@ export const printers: Feature = {
         if (printer.buildPlate) putPlate(quarn, id, "", 0, "quarn");
         const machine = quarn.machines.get(id);
         if (machine) quarn.machines.put({ ...machine, knownCode: "" });
+        remember(quarn, printer);
         quarn.printers.delete(id);
         return {};
       },

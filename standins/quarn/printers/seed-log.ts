@@ -34,6 +34,31 @@ const ENDS: Partial<Record<JobState, string>> = {
   [JobState.CANCELED]: "the print ended early",
 };
 
+/** A printer nobody needs for longer than this is switched off now and then. */
+const LONG = 20 * HOUR;
+
+/** What shows in a whole year: when a printer was off, and when a print was held. */
+function seedStandstills(quarn: Quarn, printerId: string): void {
+  const jobs = quarn.jobs
+    .list()
+    .filter((job) => job.printerId === printerId && job.endedAt)
+    .sort((a, b) => Number(a.startedAt - b.startedAt));
+  for (const [i, { id: jobId, name, startedAt, endedAt }] of jobs.entries()) {
+    const line = (kind: LineKind, text: string, from: number, to: number, part: number) =>
+      note(quarn, { printerId, kind, text, at: Math.round(from + (to - from) * part), jobId });
+    const [start, end] = [Number(startedAt), Number(endedAt)];
+    if (i % 8 === 3) {
+      line("state", `paused: ${name}`, start, end, 0.3);
+      line("state", `printing: ${name}`, start, end, 0.3 + (i % 5) / 20 + 0.05);
+    }
+    const next = Number(jobs[i + 1]?.startedAt ?? 0);
+    if (i % 3 === 1 && next - end > LONG) {
+      line("offline", "went offline", end, next, 0.55);
+      line("online", "came online", end, next, 0.95);
+    }
+  }
+}
+
 /** The printers' logs as their prints and a few weeks in a shop have written them. */
 export function seedLog(quarn: Quarn): void {
   const now = quarn.clock.now();
@@ -41,6 +66,7 @@ export function seedLog(quarn: Quarn): void {
   for (const { id: printerId, wifiDbm } of quarn.printers.list()) {
     for (const [days, kind, text, by] of TOLD)
       note(quarn, { printerId, kind, text, by, at: Math.round(now - days * DAY) });
+    seedStandstills(quarn, printerId);
     for (let hour = 1; hour <= 30; hour++) {
       const at = Math.floor(now / HOUR) * HOUR - (hour - 1) * HOUR;
       const text = `nozzle ${hour % 5 ? 220 : 24}°, plate ${hour % 5 ? 60 : 25}°, Wi-Fi ${wifiDbm - (hour % 4)} dBm`;

@@ -7,22 +7,24 @@ import type { Quarn } from "../quarn";
 import { filmOf } from "./watching";
 
 const COUNT = 4;
+/** Of a long print that was looked at all the time. */
+export const MANY = 50;
 const WIDTH = 320;
 const HEIGHT = 180;
 
 /** The bed whose prints have a film. */
 export const FILMED = "Little rockets";
 
-/** A picture after each quarter of the print, as far as it came; at least one. */
-export async function grown(quarn: Quarn, slice: SliceSummary, percent: number) {
-  const pictures = await drawn(quarn, `growth of ${slice.meshSha256}`, async () => {
-    const frames = await growing(quarn, slice, { count: COUNT, width: WIDTH, height: HEIGHT });
+/** A picture after each quarter of the print, or after smaller steps, as far as it came; at least one. */
+export async function grown(quarn: Quarn, slice: SliceSummary, percent: number, count = COUNT) {
+  const pictures = await drawn(quarn, `growth of ${slice.meshSha256} ${count}`, async () => {
+    const frames = await growing(quarn, slice, { count, width: WIDTH, height: HEIGHT });
     return Promise.all(
       frames.map(async (pixels) => quarn.blobs.put(await png(WIDTH, HEIGHT, pixels))),
     );
   });
   return pictures
-    .map((sha256, at) => ({ sha256, percent: (100 * (at + 1)) / COUNT }))
+    .map((sha256, at) => ({ sha256, percent: (100 * (at + 1)) / count }))
     .filter((frame, at) => at === 0 || frame.percent <= percent)
     .map((frame) => ({ ...frame, percent: Math.min(frame.percent, percent) }));
 }

@@ -8,6 +8,7 @@ import type {
   UidMatch,
 } from "../../../protocol";
 import { libraryOf } from "../library/library";
+import { nameOfPrinter } from "../printers/former";
 import { pageOf } from "../printers/log";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
@@ -39,7 +40,7 @@ function finder(quarn: Quarn, text: string): (job: Job) => boolean {
       job.note,
       job.failure,
       job.buildPlate?.name,
-      quarn.printers.get(job.printerId)?.name,
+      nameOfPrinter(quarn, job.printerId),
       ...(job.slice?.parts.map(({ name }) => name) ?? []),
     ];
     const all = said.join("\n").toLowerCase();

@@ -5,26 +5,24 @@ import {
   BuildPlateSide,
   GetJobResponseSchema,
   type Job,
-  JobFrameSchema,
   JobSchema,
   JobState,
   PlateMarkSchema,
   type Printer,
   PrinterBuildPlateSchema,
   PrinterStatus,
-  Verdict,
 } from "../../../protocol";
 import { RICH } from "../beds/extras";
 import type { Seed } from "../feature";
+import { remember } from "../printers/former";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
 import type { Quarn } from "../quarn";
 import { summaryFor, traysInUse } from "./fit";
-import { FILMED, filmed, grown } from "./grown";
 import { filesOf } from "./prints-kept";
 import { enqueue } from "./queue";
+import { keepPictures } from "./seen";
 import { layersOf } from "./starting";
-import { LOOK_COST, LOOKS_FINE } from "./watching";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
@@ -151,11 +149,14 @@ class Year {
   #print(where: Where, startedAt: number, to: number, earlier?: Job): number {
     const roll = this.#roll;
     const fitting = this.#bedsFor(where.model);
-    const chosen = fitting[Math.floor(roll() ** 1.3 * fitting.length)];
+    const there = fitting.filter(({ createdAt }) => Number(createdAt) <= startedAt);
+    const chosen = there[Math.floor(roll() ** 1.3 * there.length)];
     const bed = earlier ? fitting.find(({ id }) => earlier.bedId.endsWith(id)) : chosen;
     if (!bed) return startedAt + DAY;
     const end = earlier ? { ...outcome(() => 0.5), percent: 100 } : outcome(roll);
-    const job = this.keep(where, bed, end, startedAt, to, earlier);
+    // A few lay on beds that were deleted since.
+    const printed = roll() < 0.04 ? { ...bed, id: `gone-${bed.id}` } : bed;
+    const job = this.keep(where, printed, end, startedAt, to, earlier);
     if (!job) return to;
     const endedAt = Number(job.endedAt);
     if (job.state === JobState.FAILED && roll() < 0.6)
@@ -177,8 +178,7 @@ class Year {
       {
         ...end,
         name: bed.title,
-        // What was printed before the beds of today lay on others, which are gone.
-        bedId: startedAt < Number(bed.createdAt) ? `gone-${bed.id}` : bed.id,
+        bedId: earlier?.bedId ?? bed.id,
         target: bed.target,
         queuedAt: BigInt(Math.round(startedAt - roll() ** 2 * 14 * HOUR - 60_000)),
         slice,
@@ -204,47 +204,6 @@ class Year {
     const about = { job: { id: job.id }, externalSettings: OUTSIDE_SETTINGS };
     filesOf(this.#quarn).details.put(create(GetJobResponseSchema, about));
     return endedAt;
-  }
-}
-
-/** The last prints still have their pictures and the looks at them, and some a film. */
-async function keepPictures(quarn: Quarn, jobs: Iterable<Job>): Promise<void> {
-  for (const job of jobs) {
-    const { slice, totalLayers } = job;
-    if (!slice) continue;
-    const timelapse = job.name === FILMED ? await filmed(quarn, slice, job.name) : undefined;
-    const started = Number(job.startedAt);
-    const each = (Number(job.endedAt) - started) / job.percent;
-    const frames = (await grown(quarn, slice, job.percent)).map(({ sha256, percent }) =>
-      create(JobFrameSchema, {
-        sha256,
-        at: BigInt(Math.round(started + each * percent)),
-        layer: Math.round((totalLayers * percent) / 100),
-        percent,
-      }),
-    );
-    const failed = job.state === JobState.FAILED;
-    const checks = frames.map(({ sha256, at, layer }, place) => {
-      const isLast = failed && place === frames.length - 1;
-      return {
-        id: `${job.id}-${place}`,
-        at,
-        layer,
-        verdict: isLast ? Verdict.FAILING : Verdict.OK,
-        reason: isLast ? "One part is no longer where it stood." : LOOKS_FINE[place % 4],
-        alerted: isLast,
-        answer: isLast ? "stop" : "",
-        cost: LOOK_COST,
-        frameSha256: sha256,
-        expectedSha256: slice.thumbnailSha256,
-      };
-    });
-    const files = filesOf(quarn);
-    quarn.change(() => {
-      const kept = create(GetJobResponseSchema, { frames, checks });
-      files.details.put({ ...files.of(job.id), frames: kept.frames, checks: kept.checks });
-      quarn.jobs.put({ ...job, timelapse });
-    });
   }
 }
 
@@ -357,6 +316,7 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
     ];
     const failed = { state: JobState.FAILED, failure: FAILURES[0] ?? "", endedBy: "the printer" };
     if (bed && printer) year.keep(printer, bed, { ...failed, percent: 12 }, now - 8.5 * HOUR, now);
+    remember(quarn, SOLD);
     year.fill({ ...SOLD, buildPlate: plate }, now - 365 * DAY, now - 160 * DAY, gap);
   });
 
@@ -372,16 +332,5 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
     enqueue(quarn, { bedIds: idsOf(LATER), count: 1, later: true, front: false });
     seedLog(quarn);
   });
-  const recent = quarn.jobs
-    .list()
-    .filter(({ startedAt, slice }) => startedAt && slice)
-    .sort((a, b) => Number(b.startedAt - a.startedAt));
-  const last = (is: (job: Job) => boolean, count = 1) =>
-    recent.filter((job) => job.endedAt && is(job)).slice(0, count);
-  const pictured = [
-    ...last(() => true, 2),
-    ...last(({ state }) => state === JobState.FAILED),
-    ...last(({ name, state }) => name === FILMED && state === JobState.SUCCEEDED),
-  ];
-  await keepPictures(quarn, new Set(pictured));
+  await keepPictures(quarn);
 }

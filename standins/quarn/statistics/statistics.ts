@@ -7,8 +7,10 @@ import {
   PrinterStatsSchema,
   type TimeSplitSchema,
 } from "../../../protocol";
+import { printersEver } from "../printers/former";
 import { linesBefore } from "../printers/log";
 import type { Quarn } from "../quarn";
+import { FILAMENTS } from "../slicer/filaments";
 import { Zone } from "./days";
 
 const HOUR = 3_600_000;
@@ -50,10 +52,12 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
   );
   const period = { from: from ? Math.floor(from / MINUTE) * MINUTE : first, to: end };
   const days = zone.days(period.from, Math.max(period.from, end - 1));
-  const printers = quarn.printers.list().map(({ id, name, wifiDbm }) => {
-    const jobs = byPrinter.get(id) ?? [];
-    return statsOf(quarn, { id, name, wifiDbm }, jobs, period, days, zone);
-  });
+  const isTold = ({ id }: { id: string }) =>
+    quarn.printers.has(id) ||
+    byPrinter.get(id)?.some(({ endedAt }) => Number(endedAt) > period.from) === true;
+  const printers = printersEver(quarn)
+    .filter(isTold)
+    .map((printer) => statsOf(quarn, printer, byPrinter.get(printer.id) ?? [], period, days, zone));
   return { printers, dayStarts: days.map(BigInt) };
 }
 
@@ -71,10 +75,12 @@ function statsOf(
     to: Number(job.endedAt) || period.to,
   });
   const known = jobs[0] ? Number(jobs[0].startedAt) : period.to;
+  // Nothing more is known of a printer that was taken out.
+  const left = quarn.printers.has(id) ? period.to : Number(jobs.at(-1)?.endedAt ?? 0);
   const ended = jobs.filter(({ endedAt }) => shares(Number(endedAt), period));
   const waits = jobs.flatMap((job, i) => {
     if (!job.endedAt) return [];
-    const next = jobs[i + 1] ? Number(jobs[i + 1]?.startedAt) : period.to;
+    const next = jobs[i + 1] ? Number(jobs[i + 1]?.startedAt) : left;
     const ends = Number(job.endedAt);
     const cleared = job.plateMark?.clear ? Number(job.plateMark.at) : ends + LONGEST_WAIT;
     return [{ from: ends, to: Math.max(ends, Math.min(cleared, next)) }];
@@ -90,7 +96,8 @@ function statsOf(
   const offline = byDay(stretches(lines, /^went offline/, period.to), spans);
   const paused = byDay(stretches(lines, /^paused/, period.to), spans);
   const timeByDay = spans.map((day, i): Split => {
-    const unrecorded = shared(day, { from: 0, to: known });
+    const unrecorded =
+      shared(day, { from: 0, to: known }) + shared(day, { from: left, to: period.to });
     const rest = day.to - day.from - unrecorded - (printing[i] ?? 0) - (waiting[i] ?? 0);
     const off = Math.max(0, Math.min(rest, offline[i] ?? 0));
     const held = Math.min(printing[i] ?? 0, paused[i] ?? 0);
@@ -133,7 +140,7 @@ function statsOf(
     queueWaitsMs: jobs
       .filter(({ startedAt, external }) => !external && shares(Number(startedAt), period))
       .map(({ startedAt, queuedAt }) => startedAt - queuedAt),
-    filament: filamentOf(ended),
+    filament: filamentOf(quarn, ended),
     errors: errorsOf(ended),
     signalDbmSum: BigInt(wifiDbm * readings),
     signalReadings: wifiDbm ? readings : 0,
@@ -177,15 +184,29 @@ function stretches(lines: readonly Pick<PrinterEvent, "at" | "text">[], text: Re
   );
 }
 
-function filamentOf(jobs: readonly Job[]) {
-  const uses = new Map<string, { material: string; color: string; grams: number }>();
-  for (const { slice, percent, state } of jobs) {
+/** What the maker calls a colour of whichever filament of that material has it. */
+const codeOf = (material: string, color: string): string =>
+  FILAMENTS.filter((line) => line.material === material)
+    .flatMap(({ colors }) => colors)
+    .find((one) => one[1] === color)?.[2] ?? "";
+
+function filamentOf(quarn: Quarn, jobs: readonly Job[]) {
+  const uses = new Map<
+    string,
+    { material: string; color: string; colorCode: string; grams: number }
+  >();
+  for (const { bedId, slice, percent, state } of jobs) {
     const part = state === JobState.SUCCEEDED ? 1 : percent / 100;
+    const bed = quarn.beds.get(bedId);
+    const chosen = [bed?.settings, ...(bed?.items ?? [])];
     for (const { material, color, grams, unused } of slice?.filaments ?? []) {
       if (unused) continue;
-      const use = uses.get(material + color) ?? { material, color, grams: 0 };
+      const own = chosen.find((one) => one?.color === color)?.colorCode;
+      const colorCode = own || codeOf(material, color);
+      const key = [material, color, colorCode].join();
+      const use = uses.get(key) ?? { material, color, colorCode, grams: 0 };
       use.grams += grams * part;
-      uses.set(material + color, use);
+      uses.set(key, use);
     }
   }
   return [...uses.values()];
