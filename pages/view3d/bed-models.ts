@@ -1,13 +1,12 @@
 import {
   type BufferAttribute,
   BufferGeometry,
-  CanvasTexture,
   Float32BufferAttribute,
-  SRGBColorSpace,
   type Texture,
   Vector3,
 } from "three";
 import { blobBytes } from "../server/transport";
+import { textureOf } from "./drawn-texture";
 import { geometryIn } from "./part-mesh";
 
 /** A printer's bed as its maker drew it. */
@@ -92,8 +91,7 @@ async function pictureOf(svg: Uint8Array<ArrayBuffer>): Promise<Texture> {
     canvas.width = PICTURE_PX;
     canvas.height = Math.max(1, Math.round((PICTURE_PX * image.height) / (image.width || 1)));
     canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
-    const texture = new CanvasTexture(canvas);
-    texture.colorSpace = SRGBColorSpace;
+    const texture = textureOf(canvas);
     texture.anisotropy = 8;
     return texture;
   } finally {

@@ -1,4 +1,5 @@
-import { CanvasTexture, Sprite, SpriteMaterial, SRGBColorSpace } from "three";
+import { Sprite, SpriteMaterial } from "three";
+import { textureOf } from "./drawn-texture";
 
 /** The same on the screen from any distance: 1.4 % of the picture's height. */
 const SIZE = 0.009;
@@ -18,8 +19,7 @@ export function pivotMark(): Sprite {
     pen.strokeStyle = "#ffffff";
     pen.stroke();
   }
-  const map = new CanvasTexture(canvas);
-  map.colorSpace = SRGBColorSpace;
+  const map = textureOf(canvas);
   const mark = new Sprite(
     new SpriteMaterial({ map, depthTest: false, depthWrite: false, sizeAttenuation: false }),
   );

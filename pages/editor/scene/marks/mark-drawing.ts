@@ -14,9 +14,10 @@ import {
   Vector3,
 } from "three";
 import type { MarkPlace } from "../../../../protocol";
+import { textureOf } from "../../../view3d/drawn-texture";
 import type { MarkShape } from "../../marks/item-marks.svelte";
 import { type Box, nOf, originOf, uOf, vOf } from "../../marks/mark-place";
-import { BORDER, MARK, MARK_BAD, paint, square, texture } from "./mark-picture";
+import { BORDER, MARK, MARK_BAD, paint, square } from "./mark-picture";
 
 /** So far off its face a mark is drawn, in mm. */
 const LIFT = 0.1;
@@ -129,5 +130,5 @@ function dress(material: MeshBasicMaterial | SpriteMaterial, picture: HTMLCanvas
   material.map?.dispose();
   // A material that had no picture is drawn by another program.
   material.needsUpdate = !material.map;
-  material.map = texture(picture);
+  material.map = textureOf(picture);
 }

@@ -1,4 +1,3 @@
-import { CanvasTexture, SRGBColorSpace } from "three";
 import { LINE_PITCH, lettersOf } from "../../letters";
 
 export const MARK = 0xffa21a;
@@ -58,12 +57,6 @@ export function paint(
     }
   }
   return canvas;
-}
-
-export function texture(picture: HTMLCanvasElement): CanvasTexture {
-  const made = new CanvasTexture(picture);
-  made.colorSpace = SRGBColorSpace;
-  return made;
 }
 
 /** The square at the corner by which a mark is sized. */
