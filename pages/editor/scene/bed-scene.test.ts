@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { Vector3 } from "three";
 import { afterEach, expect, test, vi } from "vitest";
+import { PRESETS } from "../../view3d/view-presets";
 import type { PlaceChange } from "./records";
 import { openScene, part, plate, UNDERSIDE } from "./test-scene";
 
@@ -247,3 +248,40 @@ test("only the newest check counts, and one that fails leaves what was known", a
   await Promise.resolve();
   expect(at.told.problems.mock.calls).toEqual([[new Map([["cube1", "is off the plate"]])]]);
 });
+
+test.each(PRESETS)(
+  "with $name's controls a drag moves either the part or the view",
+  async (preset) => {
+    await open(plate("A", part("cube1", 50, 50)));
+    at.view.setControls(preset);
+    const before = at.view.camera.position.clone();
+    at.release(drag("cube1", 20, 0));
+    expect([at.place("cube1")[0], at.view.camera.position]).toEqual([70, before]);
+    for (const { button, keys } of preset.drags) {
+      // That drag is the part's, and the view's only beside it.
+      if (button === "left" && keys.length === 0) continue;
+      const isKey = (key: string) => keys.some((held) => held === key);
+      const held = {
+        button: ["left", "middle", "right"].indexOf(button),
+        shiftKey: isKey("shift"),
+        altKey: isKey("alt"),
+        ctrlKey: isKey("ctrl"),
+        metaKey: isKey("command"),
+      };
+      const key = (type: string) => {
+        for (const name of keys.filter((key) => key.startsWith("f")))
+          document.dispatchEvent(new KeyboardEvent(type, { key: name.toUpperCase() }));
+      };
+      const from = at.view.camera.position.clone();
+      const on = at.seen("cube1", ...TOP);
+      key("keydown");
+      at.press(on, held);
+      const to = { clientX: on.clientX + 40, clientY: on.clientY + 30 };
+      at.pointer("pointermove", to, { ...held, button: -1, buttons: 1 });
+      at.pointer("pointerup", to, held);
+      key("keyup");
+      expect(at.view.camera.position.distanceTo(from), `${keys} ${button}`).toBeGreaterThan(1);
+      expect([at.place("cube1")[0], at.scene.chosen]).toEqual([70, ["cube1"]]);
+    }
+  },
+);
