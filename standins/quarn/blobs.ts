@@ -111,6 +111,8 @@ export class Blobs {
       if ((await fill(part)) === false) return;
       await rename(part, path);
       isPlaced = true;
+      // The files may have moved to another folder meanwhile.
+      if (!this.has(hash)) await this.adopt(hash, path);
     } finally {
       if (!isPlaced) await rm(part, { force: true });
     }

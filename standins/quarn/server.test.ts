@@ -5,9 +5,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { host } from "./host";
 import { testFolder } from "./test-quarn";
 
-async function running() {
+async function running(secret = "driver") {
   const folder = testFolder();
-  const { address, close } = await host(folder, { ports: [0], secret: "driver" });
+  const { address, close } = await host(folder, { ports: [0], secret });
   onTestFinished(close);
   const own = readFileSync(join(folder, "app.token"), "utf8");
   const ask = (path: string, { token = own, ...init }: RequestInit & { token?: string } = {}) =>
@@ -77,5 +77,16 @@ test("whoever drives the simulation lets calls go wrong and sees what was asked"
   expect(await drive({ calls: method })).toEqual({
     calls: Array(4).fill({ at: expect.any(Number), request: {} }),
   });
-  expect((await ask("/simulation", { method: "POST", token: "wrong" })).status).toBe(401);
+});
+
+test("only the secret drives the simulation, and without one nobody does", async () => {
+  const statusOf = async (secret: string, token?: string) => {
+    const { ask } = await running(secret);
+    const init = { method: "POST", body: "{}", ...(token !== undefined && { token }) };
+    return (await ask("/simulation", init)).status;
+  };
+  expect(await statusOf("driver", "driver")).toBe(200);
+  expect(await statusOf("driver")).toBe(401);
+  expect(await statusOf("")).toBe(404);
+  expect(await statusOf("", "")).toBe(401);
 });

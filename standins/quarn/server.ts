@@ -64,7 +64,7 @@ async function messageIn(request: IncomingMessage, { input }: DescMethod): Promi
   return isJson ? fromJsonString(input, body.toString()) : fromBinary(input, body);
 }
 
-/** Answers the protocol, files and camera pictures; and, at /simulation, whoever drives it. */
+/** Answers the protocol, files and camera pictures; and, at /simulation, whoever has the secret to drive it. */
 export function serverOf(quarn: Quarn, secret = ""): Server {
   const log = new CallLog();
   const faults = new Faults();
@@ -120,15 +120,15 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
       return;
     }
     const authorization = request.headers.authorization;
-    const driven = url.pathname === "/simulation" && secret && authorization === `Bearer ${secret}`;
-    if (!driven && !quarn.access.allows(authorization)) return answer(response, 401);
+    if (url.pathname === "/simulation" && secret) {
+      const mayDrive = request.method === "POST" && authorization === `Bearer ${secret}`;
+      return mayDrive ? drive(request, response) : answer(response, 401);
+    }
+    if (!quarn.access.allows(authorization)) return answer(response, 401);
     if (url.pathname === "/agent")
       return reachOf(quarn).hear(request, response, quarn.access.nameOf(authorization));
     if (url.pathname.startsWith("/blobs/")) return blob(quarn, request, response, url);
     if (url.pathname.startsWith("/camera/")) return camera(quarn, response, url);
-    if (url.pathname === "/simulation" && request.method === "POST") {
-      return drive(request, response);
-    }
     answer(response, 404);
   }
 

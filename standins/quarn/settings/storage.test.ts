@@ -1,8 +1,9 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { SettingsService } from "../../../protocol";
-import { testQuarn } from "../test-quarn";
+import { sha256 } from "../blobs";
+import { testFolder, testQuarn } from "../test-quarn";
 import { storageOf } from "./storage";
 
 test("every file can be had while all move, the drive goes away and they are called back", async () => {
@@ -33,4 +34,39 @@ test("every file can be had while all move, the drive goes away and they are cal
   expect((await storage())?.folder).toMatchObject(last);
   const read = await Promise.all(files.map(async (file) => `${await quarn.blobs.read(file)}`));
   expect(read).toEqual(["a", "b", "c", "d", "late"]);
+});
+
+test("files leave a folder without what else is in it, and never go into the one that holds them", async () => {
+  const drive = join(testFolder(), "drive");
+  mkdirSync(drive);
+  const one = await testQuarn();
+  const other = await testQuarn();
+  const files = new Map<typeof one, string>();
+  const move = async (at: typeof one, folder: string) => {
+    await at.client(SettingsService).moveStorage({ folder });
+    await vi.waitFor(() => expect(at.quarn.blobs.others).toEqual([]), 5000);
+  };
+  for (const at of [one, other]) {
+    at.quarn.clock.speed = 1000;
+    await at.quarn.blobs.put(Buffer.from("the same part"));
+    files.set(at, await at.quarn.blobs.put(Buffer.from(`of ${at.quarn.identity.id}`)));
+    await move(at, drive);
+  }
+  const held = join(drive, "quarn files");
+  expect(one.quarn.blobs.folder).toBe(held);
+  for (const inside of [held, join(held, "ab")]) {
+    mkdirSync(inside, { recursive: true });
+    await expect(move(one, inside)).rejects.toThrow("Choose one outside it");
+  }
+  await move(one, drive);
+  writeFileSync(join(held, "letter.txt"), "a person's own");
+
+  await move(one, "");
+  expect(readFileSync(join(held, "letter.txt"), "utf8")).toBe("a person's own");
+  for (const [{ quarn }, file] of files) {
+    const all = [file, sha256(Buffer.from("the same part"))];
+    expect(all.map((hash) => quarn.blobs.has(hash))).toEqual([true, true]);
+  }
+  await move(other, "");
+  expect(existsSync(other.quarn.blobs.path(files.get(other) ?? ""))).toBe(true);
 });

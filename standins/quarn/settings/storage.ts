@@ -1,13 +1,12 @@
-import { existsSync, readdirSync, statfsSync, statSync } from "node:fs";
-import { copyFile, mkdir, readFile, rm } from "node:fs/promises";
+import { existsSync, mkdirSync, statfsSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import { StorageKind, Topic } from "../../../protocol";
-import { pathIn, sha256 } from "../blobs";
 import { libraryOf } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import { found, invalid, refusal } from "../refusals";
+import { filesIn, isWithin, moveChecked, removeEmpty, samePlace } from "./file-folders";
 
 const INSIDE = "quarn files";
 
@@ -77,12 +76,29 @@ class Storage {
     if (isAccount) throw refusal("Your account keeps the files");
     if (folder && !isAbsolute(folder)) throw invalid("Name the folder from the top of its drive");
     if (folder && !existsSync(folder)) throw refusal(`There is no folder ${folder}`);
-    const to = folder ? join(folder, INSIDE) : this.#own;
+    if (folder && blobs.places.some((place) => isWithin(folder, place)))
+      throw refusal("quarn keeps its files in that folder already. Choose one outside it.");
+    const to = folder ? this.#placeIn(folder) : this.#own;
     if (to === blobs.folder) return;
     // A move that is under way turns to the new folder, from wherever its files are by now.
     const others = [...new Set([...blobs.others, blobs.folder])].filter((other) => other !== to);
     this.#keep(to, others);
     this.#carry();
+  }
+
+  /** This quarn's own place in a folder where another one may keep its files too. */
+  #placeIn(folder: string): string {
+    const { blobs, identity } = this.#quarn;
+    const inside = join(folder, INSIDE);
+    const known = blobs.places.find((place) => samePlace(place, inside));
+    if (known) return known;
+    const place = existsSync(inside) ? join(inside, identity.id) : inside;
+    try {
+      mkdirSync(place, { recursive: true, mode: 0o700 });
+    } catch {
+      throw refusal(`quarn cannot write in ${folder}`);
+    }
+    return place;
   }
 
   /** The drive that holds the files is taken away; no name brings it back. */
@@ -166,7 +182,7 @@ class Storage {
       if (move.problem) await clock.takes(AGAIN_MS);
     }
     if (!goesOn()) return;
-    for (const other of blobs.others) await rm(other, { recursive: true, force: true });
+    for (const other of blobs.others) await removeEmpty(other);
     this.#keep(blobs.folder, []);
     this.#move = undefined;
     this.#tell();
@@ -213,20 +229,4 @@ export const storageOf = once((quarn) => new Storage(quarn));
 
 function driveOf(folder: string): string {
   return /^(?:\/Volumes|\/media\/[^/]+|\/mnt)\/([^/]+)/.exec(folder)?.[1] ?? "";
-}
-
-function filesIn(folder: string): string[] {
-  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return [];
-  return readdirSync(folder, { recursive: true })
-    .map((path) => String(path).slice(-64))
-    .filter((name) => /^[0-9a-f]{64}$/.test(name))
-    .sort();
-}
-
-async function moveChecked(from: string, to: string, hash: string): Promise<void> {
-  const path = pathIn(to, hash);
-  await mkdir(join(to, hash.slice(0, 2)), { recursive: true, mode: 0o700 });
-  await copyFile(pathIn(from, hash), path);
-  if (sha256(await readFile(path)) !== hash) throw new Error("did not arrive whole");
-  await rm(pathIn(from, hash));
 }

@@ -1,0 +1,66 @@
+import { readdirSync, realpathSync } from "node:fs";
+import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
+import { dirname, isAbsolute, join, relative, sep } from "node:path";
+import { pathIn, SHA256, sha256 } from "../blobs";
+
+/** Folders that hold files by their hash, beside whatever else people keep in them. */
+
+const GROUP = /^[0-9a-f]{2}$/;
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+const groupsIn = (folder: string) => namesIn(folder).filter((name) => GROUP.test(name));
+
+/** The hashes of its files. */
+export function filesIn(folder: string): string[] {
+  return groupsIn(folder)
+    .flatMap((group) => namesIn(join(folder, group)).filter((name) => name.startsWith(group)))
+    .filter((name) => SHA256.test(name))
+    .sort();
+}
+
+function realPath(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
+
+export const samePlace = (one: string, other: string) => realPath(one) === realPath(other);
+
+/** Whether a folder is `place` or lies somewhere in it. */
+export function isWithin(folder: string, place: string): boolean {
+  const way = relative(realPath(place), realPath(folder));
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+/** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
+export async function moveChecked(from: string, to: string, hash: string): Promise<void> {
+  const path = pathIn(to, hash);
+  const part = `${path}.part`;
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  try {
+    await copyFile(pathIn(from, hash), part);
+    const file = await open(part, "r+");
+    await file.sync().finally(() => file.close());
+    if (sha256(await readFile(part)) !== hash) throw new Error("did not arrive whole");
+    await rename(part, path);
+  } catch (error) {
+    await rm(part, { force: true });
+    throw error;
+  }
+  await rm(pathIn(from, hash));
+}
+
+/** Removes a folder whose files have left, unless something else is in it. */
+export async function removeEmpty(folder: string): Promise<void> {
+  for (const group of groupsIn(folder)) await rmdir(join(folder, group)).catch(() => {});
+  await rmdir(folder).catch(() => {});
+}
