@@ -97,7 +97,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(desk.folder, { recursive: true }));
 
-test("the host's first word leaves the pages alone, later ones reload them", async () => {
+test("the same quarn leaves the pages alone however often it starts, another one reloads them", async () => {
   const { hosted, config } = await start(hosting);
   const record = config();
   expect(happened()).toEqual(["stop agent", "start host"]);
@@ -105,7 +105,10 @@ test("the host's first word leaves the pages alone, later ones reload them", asy
   expect(happened()).toEqual(["restart agent", "forget"]);
   // Whoever compares records must not take this for a switch.
   expect(config()).toBe(record);
-  await hosted(announced);
+  await hosted({ server: "http://here:2", token: "ours" });
+  expect(config()).toEqual({ ...hosting, server: "http://here:2" });
+  expect(happened()).toEqual(["restart agent", "forget"]);
+  await hosted({ server: "http://here:2", token: "another" });
   expect(happened()).toEqual(["restart agent", RELOAD]);
 });
 
@@ -115,7 +118,7 @@ test("what a host announces before the settings are in use waits for them", asyn
   const { config, loadConfig } = await import("./config");
   const { startHostAhead, startServices } = await import("./mode");
   await startHostAhead();
-  const taken = desk.take({ server: "http://here:2", token: "ours" });
+  const taken = desk.take({ server: "http://here:2", token: "another" });
   await loadConfig();
   expect([happened(), config()]).toEqual([["start host"], hosting]);
   await startServices();
@@ -128,11 +131,11 @@ test("what a host announces before the settings are in use waits for them", asyn
   ]);
 });
 
-test("pages loaded under another address start anew with what they were given", async () => {
+test("pages loaded for another quarn start anew with what they were given", async () => {
   const { hosted, config } = await start(hosting);
   happened();
-  await hosted({ server: "http://here:2", token: "ours" });
-  expect(config()).toEqual({ ...hosting, server: "http://here:2" });
+  await hosted({ server: "http://here:1", token: "new" });
+  expect(config()).toEqual({ ...hosting, token: "new" });
   expect(happened()).toEqual([
     "restart agent",
     "tell panel navigate :reload",

@@ -1,14 +1,6 @@
 import { track } from "./analytics";
 import { startClientApi } from "./client-api";
-import {
-  type Config,
-  config,
-  isHost,
-  restoreLocalProfile,
-  sameQuarn,
-  saveConfig,
-  willHost,
-} from "./config";
+import { type Config, config, isHost, restoreLocalProfile, saveConfig, willHost } from "./config";
 import { forgetCopies, ownerOf } from "./copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./pages";
@@ -22,8 +14,10 @@ import { accountServer } from "./services";
  * then `fitServices` starts and stops what the record calls for.
  */
 
-/** What the pages were loaded with, while the host they count on has yet to announce itself. */
-let expected: Config | undefined;
+/** What the pages were last loaded with. */
+let loaded = config();
+/** The host they were loaded for has yet to announce itself for the first time. */
+let isStarting = false;
 
 let settingsRead = () => {};
 const afterSettings = new Promise<void>((done) => {
@@ -37,7 +31,8 @@ export async function startHostAhead() {
 
 /** At start: the pages load with the record as it is now. */
 export async function startServices() {
-  if (isHost(config())) expected = config();
+  loaded = config();
+  isStarting = isHost(loaded);
   settingsRead();
   await fitServices();
 }
@@ -49,7 +44,7 @@ async function fitServices() {
     if (!hostRuns()) stopAgent();
     startHost(hosted);
   } else {
-    expected = undefined;
+    isStarting = false;
     stopHost();
     restartAgent();
   }
@@ -75,6 +70,7 @@ async function switched() {
   try {
     await fitServices();
   } finally {
+    loaded = config();
     broadcast("navigate", ":reload");
     track("settings_changed", { setting: "quarn" });
   }
@@ -94,11 +90,15 @@ export async function hosted({ server, token }: Announcement) {
   }
   if (!isHost(config())) return;
   restartAgent();
-  const loaded = expected;
-  expected = undefined;
-  if (loaded && sameQuarn(loaded, config())) {
+  // The token is the quarn's own for as long as its data lasts, wherever it serves. The pages follow
+  // it by themselves, and what is being typed in them stays.
+  const isSame = isHost(loaded) && loaded.token === token;
+  const wasStarting = isStarting;
+  loaded = config();
+  isStarting = false;
+  if (isSame) {
     forgetGiven();
-  } else if (loaded) {
+  } else if (wasStarting) {
     tell("panel", "navigate", ":reload");
     reloadWithGiven();
   } else {
@@ -123,7 +123,6 @@ export async function join(address: string, code: string): Promise<string> {
   } catch (error) {
     if (isHost(before)) {
       // The pages stay, to tell what went wrong.
-      expected = before;
       startHost(hosted);
     }
     throw error;

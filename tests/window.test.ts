@@ -114,3 +114,31 @@ test("a server that is away for a while disturbs nothing", async () => {
   await window.getByText("Not connected").waitFor({ state: "detached" });
   expect(await printing.isVisible()).toBe(true);
 });
+
+test("the server program ends and starts again, and what is being typed stays", async () => {
+  app = await openApplication();
+  const { window } = app;
+  await app.go("/settings");
+  await window.getByRole("option", { name: "Watching prints", exact: true }).press("Enter");
+  const key = window.getByRole("textbox", { name: "A new OpenRouter key" });
+  await key.fill("sk-or-v1-half");
+  await app.simulation({ crash: true }).catch(() => {});
+  await window.getByText("Not connected").waitFor();
+  await window.getByText("Not connected").waitFor({ state: "detached" });
+  expect(await key.inputValue()).toBe("sk-or-v1-half");
+  await app.refuse("SettingsService.SetVision", "That key is used up");
+  await key.press("Enter");
+  await window.getByText("That key is used up").waitFor();
+});
+
+test("the pages get no right that they did not need", async () => {
+  app = await openApplication({ fresh: true });
+  const states = await app.window.evaluate(() =>
+    Promise.all(
+      (["geolocation", "notifications", "camera"] as PermissionName[]).map(
+        async (name) => (await navigator.permissions.query({ name })).state,
+      ),
+    ),
+  );
+  expect(states).not.toContain("granted");
+});

@@ -118,6 +118,8 @@ export function simulationOf(
     next: (fault: Fault) => faults.add(fault),
     release: () => faults.release(),
     calls: (method: string) => ({ calls: log.take(method) }),
+    /** The program ends as it does when something in it fails. */
+    crash: () => process.exit(1),
     streams: () => ({ streams: quarn.changes.open }),
     list: (name: string, { limit }: { limit?: number }) => {
       const [schema, records] = found(LISTS[name], `"${name}"`);
