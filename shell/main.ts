@@ -1,4 +1,4 @@
-import { app, autoUpdater } from "electron";
+import { app, autoUpdater, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
 import { flushAnalytics, startAnalytics, track } from "./analytics";
 import { stopClientApi } from "./client-api";
@@ -20,6 +20,7 @@ import { register } from "./registration";
 import { allowAgent, stopAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
 import { stopHost } from "./server/host";
+import { denyPermissions } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
 import { restarted, updateMoment } from "./update-moment";
@@ -90,6 +91,8 @@ function listen() {
 async function start() {
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
+  // What the pages need of the system they get from the bridge.
+  denyPermissions(session.defaultSession);
   serveOperations();
   await loadConfig();
   const [afterUpdate] = await Promise.all([

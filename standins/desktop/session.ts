@@ -15,6 +15,9 @@ type Check = Parameters<ElectronSession["setPermissionCheckHandler"]>[0];
 /** The page that asks when a permission handler is only tried. */
 const NOBODY = strict("WebContents", {}) as WebContents;
 
+/** What a page may do unasked until its session has somebody who decides. */
+const GRANTED = ["camera", "clipboard-read", "geolocation", "microphone", "notifications"];
+
 const sessions = new Map<string, Session>();
 
 /** Cookies and site storage of their own. Of a lasting session the cookies last, and no more. */
@@ -41,6 +44,7 @@ export class Session {
           return context;
         })
       : running.then(({ profile }) => profile);
+    this.context.then((context) => context.grantPermissions(GRANTED)).catch(() => {});
     this.cookies = new Cookies(this.context, file || undefined);
     this.webRequest = strict("webRequest", new WebRequest(this.context));
     // biome-ignore lint/correctness/noConstructorReturn: a session refuses by name what it cannot do
@@ -60,8 +64,9 @@ export class Session {
     await this.cookies.look();
   }
 
-  /** Chromium grants nothing here, so a handler can only refuse: both are tried once. */
+  /** From now on Chromium grants nothing, so a handler can only refuse: both are tried once. */
   setPermissionRequestHandler(handler: Ask): void {
+    this.context.then((context) => context.clearPermissions()).catch(() => {});
     const answer = (granted: boolean) => granted && unsupported("granting a permission");
     handler?.(NOBODY, "notifications", answer, { requestingUrl: "", isMainFrame: true });
   }

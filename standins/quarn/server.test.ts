@@ -65,7 +65,7 @@ test("a file is kept under its own hash only", async () => {
 });
 
 test("whoever drives the simulation lets calls go wrong and sees what was asked", async () => {
-  const { ask, call, drive } = await running();
+  const { call, drive } = await running();
   const method = "PairService.About";
   await drive({ next: { method, refuse: { code: "aborted", message: "changed since" } } });
   await drive({ next: { method, answer: { status: 502, type: "text/html", body: "{}" } } });
