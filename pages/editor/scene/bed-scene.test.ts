@@ -108,6 +108,13 @@ test("parts are chosen by clicks, several with a key held, and none beside them"
   expect(at.told.select).toHaveBeenLastCalledWith(["cube1", "cube2"]);
 });
 
+test("a press that is let go beside the view leaves the next one as it is", async () => {
+  await open(plate("A", part("cube1", 50, 50)));
+  at.press(moved("cube1", 0, 100));
+  at.click(at.seen("cube1", ...TOP));
+  expect(at.scene.chosen).toEqual(["cube1"]);
+});
+
 test("a key held down turns, copies and removes once, and only what is chosen", async () => {
   await open(plate("A", part("table", 50, 50)));
   for (const key of ["r", "Delete"]) at.key(key);

@@ -78,6 +78,8 @@ export class ScenePointer {
   }
 
   #down(event: PointerEvent): void {
+    // It was let go beside the view.
+    this.#lost(event);
     if (this.#held) {
       // A second finger: the two move the camera.
       this.#held.dragged = true;
@@ -96,6 +98,7 @@ export class ScenePointer {
 
   #move(event: PointerEvent): void {
     this.#last = event;
+    if (event.buttons === 0) this.#lost(event);
     const held = this.#held;
     if (!held) {
       if (event.buttons === 0) this.again();
