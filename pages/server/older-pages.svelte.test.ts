@@ -25,12 +25,10 @@ function grow(by: number) {
 
 const shown = () => [...new Set([...(first?.items ?? []), ...older.items])];
 
-beforeEach(() => {
-  newest = 9;
-  list = "all";
-  first = below(newest + 1);
+function open(left = {}) {
   close = $effect.root(() => {
     older = new OlderPages({
+      left,
       list: () => list,
       first: () => first,
       load: () =>
@@ -41,6 +39,13 @@ beforeEach(() => {
     });
   });
   flushSync();
+}
+
+beforeEach(() => {
+  newest = 9;
+  list = "all";
+  first = below(newest + 1);
+  open();
 });
 afterEach(() => close());
 
@@ -83,4 +88,19 @@ test("an older page of another list comes too late, and a failed one can be aske
   expect([older.refusal, older.loading]).toEqual(["no luck", false]);
   await read();
   expect([older.refusal, ...older.items]).toEqual(["", 6, 5, 4]);
+});
+
+test("who comes back to a list finds it read as far as it was", async () => {
+  close();
+  const left = {};
+  open(left);
+  await read();
+  close();
+  grow(1);
+  open(left);
+  expect(shown()).toEqual([10, 9, 8, 7, 6, 5, 4]);
+  close();
+  list = "some";
+  open(left);
+  expect(older.items).toEqual([]);
 });

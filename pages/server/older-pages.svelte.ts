@@ -8,6 +8,13 @@ export interface Page<T> {
   next: bigint;
 }
 
+/** How far a list had been read when it was left. */
+export interface LeftList<T> {
+  list: string;
+  first: Page<T> | undefined;
+  older: Page<T> | undefined;
+}
+
 interface Source<T> {
   /** Names the list; older pages of another list are forgotten. */
   list: () => string;
@@ -15,6 +22,8 @@ interface Source<T> {
   first: () => Page<T> | undefined;
   load: (before: bigint) => Promise<Page<T>>;
   keyOf: (item: T) => string;
+  /** Outlives the list's component, so that who comes back to the list finds it as it was. */
+  left?: { last?: LeftList<T> };
 }
 
 /**
@@ -45,7 +54,14 @@ export class OlderPages<T> {
 
   constructor(source: Source<T>) {
     this.#source = source;
-    let before: { list: string; first: Page<T> | undefined } | undefined;
+    const last = untrack(() =>
+      source.left?.last?.list === source.list() ? source.left.last : undefined,
+    );
+    this.#older = last?.older;
+    let before: { list: string; first: Page<T> | undefined } | undefined = last;
+    $effect(() => () => {
+      if (source.left && before) source.left.last = { ...before, older: this.#older };
+    });
     $effect.pre(() => {
       const now = { list: source.list(), first: source.first() };
       untrack(() => {
