@@ -1,0 +1,95 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+const folder = mkdtempSync(join(tmpdir(), "quarn-history-"));
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
+
+const list = (name: string) => app.window.getByRole("listbox", { name, exact: true });
+const prints = () => list("Prints").getByRole("option");
+const button = (name: string | RegExp) => app.window.getByRole("button", { name, exact: true });
+const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
+const press = (key: string) => app.window.keyboard.press(key);
+/** How many prints wait in the queue. */
+const queued = () =>
+  app.window.evaluate(async () => {
+    const headers = { "Content-Type": "application/json" };
+    const asked = { method: "POST", headers, body: "{}" };
+    const answer = await fetch("api://quarn/quarn.v1.QueueService/ListQueue", asked);
+    return (await answer.json()).jobs.length as number;
+  });
+
+test("the prints that a filter finds are saved, all of them", async () => {
+  await app.go("/history");
+  await button("Filter").click();
+  await app.window.getByLabel("Outcome").selectOption("Failed or stopped");
+  await press("Escape");
+  await expect.poll(() => prints().filter({ hasText: "Printed" }).count()).toBe(0);
+  const file = join(folder, "failed.csv");
+  await app.desktop({ do: "answer", dialog: "save", value: file });
+  await button("CSV").click();
+  await expect.poll(() => button("CSV").isEnabled()).toBe(true);
+  const lines = readFileSync(file, "utf8").trim().split("\r\n").slice(1);
+  expect(lines.length).toBeGreaterThanOrEqual(await prints().count());
+  expect(lines.filter((line) => !/,(Failed|Stopped),/.test(line))).toEqual([]);
+});
+
+test("a print that looked to fail tells what was seen, and is printed again once", async () => {
+  await prints().first().click();
+  await button(/Looks like it is failing/).click();
+  await app.window.getByRole("figure").first().getByRole("img").waitFor();
+  const before = await queued();
+  await button("Print again").dblclick();
+  await app.window.getByText("Queued ready: ").waitFor();
+  expect(await queued()).toBe(before + 1);
+});
+
+test("a print is marked failed and noted by keyboard, and a refusal loses nothing typed", async () => {
+  await app.go("/history");
+  await app.window.getByRole("searchbox").fill("Gears");
+  await prints().filter({ hasText: "Printed" }).first().click();
+  await button("Mark failed…").press("Enter");
+  await app.window.keyboard.type("warped");
+  await app.refuse("QueueService.MarkFailed", "Somebody else is at it");
+  await press("Enter");
+  await app.window.getByText("Somebody else is at it").waitFor();
+  await press("Enter");
+  await list("Attempts").getByText("Failed").waitFor();
+  await app.window.getByText("Queued again: Gears").waitFor();
+
+  await app.refuse("HistoryService.SetJobNote", "The disk is full");
+  const note = app.window.getByRole("textbox", { name: "Note" });
+  await note.fill("With a brim next time");
+  await note.press("Control+Enter");
+  await app.window.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
+  await note.press("Control+Enter");
+  await button("Save note").waitFor({ state: "detached" });
+  await button("Back").click();
+  await app.window.getByRole("searchbox").fill("brim next time");
+  await prints().filter({ hasText: "Gears" }).first().click();
+  expect(await note.inputValue()).toBe("With a brim next time");
+});
+
+test("an id read off a part leads to its copy, which goes onto a new bed", async () => {
+  await app.go("/history");
+  const search = app.window.getByRole("searchbox");
+  await search.fill("Drawer handles");
+  await prints().filter({ hasText: "Printed" }).first().click();
+  const uid = (await app.window.locator(".copies button").first().textContent()) ?? "";
+  await app.go("/history");
+  await search.fill(uid.slice(0, 4));
+  await list("Copies by their uid").getByRole("option").filter({ hasText: uid }).click();
+  await heading(uid).waitFor();
+  await button("Print again").click();
+  await heading("Drawer handle").waitFor();
+});
