@@ -18,6 +18,7 @@ test("a print is a row of eighteen cells", () => {
     name: 'Hooks, 3 "wide"',
     state: JobState.SUCCEEDED,
     printerId: "gone",
+    printerName: "Willow",
     attempt: 2,
     startedAt: at(2026, 2, 7, 9, 5),
     endedAt: at(2026, 2, 7, 10, 35, 30),
@@ -31,7 +32,7 @@ test("a print is a row of eighteen cells", () => {
   expect(head?.startsWith("\uFEFFStarted,Ended,Minutes,")).toBe(true);
   expect(head?.split(",")).toHaveLength(18);
   expect(first).toBe(
-    '2026-03-07 09:05,2026-03-07 10:35,91,,A1,"Hooks, 3 ""wide""",Printed,2,,,' +
+    '2026-03-07 09:05,2026-03-07 10:35,91,Willow,A1,"Hooks, 3 ""wide""",Printed,2,,,' +
       '" first try\nwarped",PLA,12.3,1,100,ida,yes,j1',
   );
   expect(second).toBe(",,,,,,Unknown,0,,,,,,,0,,,j2");

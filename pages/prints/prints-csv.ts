@@ -36,7 +36,7 @@ const columns: [header: string, cell: (job: Job, printer: Printer | undefined) =
     ({ startedAt, endedAt }) =>
       startedAt && endedAt ? Math.round(Number(endedAt - startedAt) / 60_000) : undefined,
   ],
-  ["Printer", (_, printer) => printer?.name],
+  ["Printer", ({ printerName }, printer) => printer?.name ?? printerName],
   ["Model", ({ slice, target }, printer) => printer?.model || slice?.model || target?.model],
   ["Print", ({ name }) => name],
   ["Outcome", ({ state }) => jobLook(state).label],

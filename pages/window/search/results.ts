@@ -79,7 +79,8 @@ export function bedsFound(beds: Bed[], printers: Printer[], query: string): Sear
 }
 
 export function jobFound(job: Job, printers: Printer[]): SearchResult {
-  const printer = printers.find(({ id }) => id === job.printerId)?.name ?? "a printer";
+  const printer =
+    printers.find(({ id }) => id === job.printerId)?.name ?? (job.printerName || "a printer");
   return {
     id: idOf("job", job.id),
     icon: "clock",

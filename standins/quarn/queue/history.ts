@@ -17,7 +17,12 @@ import { filesOf } from "./prints-kept";
 /** A job with what its bed is called now. */
 export function shown(quarn: Quarn, job: Job): Job {
   const bed = quarn.beds.get(job.bedId);
-  return { ...job, bedTitle: bed?.title ?? "", slice: job.slice ?? bed?.summary };
+  return {
+    ...job,
+    bedTitle: bed?.title ?? "",
+    slice: job.slice ?? bed?.summary,
+    printerName: nameOfPrinter(quarn, job.printerId),
+  };
 }
 
 const timeOf = ({ startedAt, queuedAt }: Job) => Number(startedAt || queuedAt);
@@ -150,6 +155,7 @@ export function searchUids(
         state: job?.state ?? 0,
         printedAt: job?.startedAt ?? 0n,
         printerId: job?.printerId ?? "",
+        printerName: nameOfPrinter(quarn, job?.printerId ?? ""),
       });
       if (matches.size === limit) return [...matches.values()];
     }
