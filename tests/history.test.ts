@@ -47,6 +47,7 @@ test("the prints that a filter finds are saved, all of them", async () => {
 test("a print that looked to fail tells what was seen, and is printed again once", async () => {
   await prints().first().click();
   await button(/Looks like it is failing/).click();
+  await app.window.getByText(/^Answered by ida, /).waitFor();
   await app.window.getByRole("figure").first().getByRole("img").waitFor();
   const before = await queued();
   await button("Print again").dblclick();

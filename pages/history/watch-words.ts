@@ -1,5 +1,5 @@
 import type { JobCheck, JobFrame, Timelapse } from "../../protocol";
-import { clockTime } from "../data/formats";
+import { clockTime, dateTime } from "../data/formats";
 import type { Look } from "../data/looks";
 import { fileName } from "../prints/prints-csv";
 
@@ -20,6 +20,11 @@ export function answerLook({ alerted, answer }: JobCheck): Look | undefined {
   if (!answer) return { label: "Asked you", tone: "orange" };
   const words = Object.hasOwn(ANSWERS, answer) ? ANSWERS[answer] : undefined;
   return { label: words ?? answer, tone: "neutral" };
+}
+
+/** Who answered a look, and when; nothing while nobody has. */
+export function answeredWords({ answeredBy, answeredAt }: JobCheck): string {
+  return answeredBy && `Answered by ${answeredBy}, ${dateTime(answeredAt)}`;
 }
 
 export function dollars(cost: number): string {

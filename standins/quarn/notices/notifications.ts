@@ -1,6 +1,11 @@
 import { randomBytes } from "node:crypto";
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { type Notification, NotificationSchema, PrintAction } from "../../../protocol";
+import {
+  type JobCheck,
+  type Notification,
+  NotificationSchema,
+  PrintAction,
+} from "../../../protocol";
 import { control } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
@@ -40,7 +45,7 @@ export function answer(quarn: Quarn, id: string, choice: string, device: string,
   if (!notice.choices.some((offered) => offered.id === choice))
     throw refusal("That is not one of the answers");
   act(quarn, notice, choice, by);
-  noteAnswer(quarn, id, choice);
+  noteAnswer(quarn, id, { answer: choice, answeredBy: by, answeredAt: BigInt(quarn.clock.now()) });
   const closedAt = BigInt(quarn.clock.now());
   const closed = { state: "answered", answer: choice, answeredOn: device, closedAt };
   quarn.notifications.put({ ...notice, ...closed });
@@ -63,13 +68,13 @@ function act(quarn: Quarn, { printerId }: Notification, choice: string, by: stri
 }
 
 /** The look at the camera that asked keeps what was answered. */
-function noteAnswer(quarn: Quarn, id: string, choice: string): void {
+function noteAnswer(quarn: Quarn, id: string, answered: Partial<JobCheck>): void {
   if (!CHECK.test(id)) return;
   const checkId = id.replace(CHECK, "");
   const { details } = filesOf(quarn);
   const print = details.list().find(({ checks }) => checks.some((check) => check.id === checkId));
   if (!print) return;
-  const checks = print.checks.map((it) => (it.id === checkId ? { ...it, answer: choice } : it));
+  const checks = print.checks.map((it) => (it.id === checkId ? { ...it, ...answered } : it));
   details.put({ ...print, checks });
 }
 
@@ -88,7 +93,7 @@ export function expireOld(quarn: Quarn): void {
       if (!isOpen(notice) || notice.kind === "update") continue;
       if (now - Number(notice.createdAt) < EXPIRES_MS) continue;
       quarn.notifications.put({ ...notice, state: "expired", closedAt: BigInt(now) });
-      noteAnswer(quarn, notice.id, "expired");
+      noteAnswer(quarn, notice.id, { answer: "expired" });
     }
   });
 }

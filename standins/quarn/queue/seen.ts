@@ -22,6 +22,7 @@ const asked = (answer: string, verdict = Verdict.FAILING): Look => ({
       : "The nozzle is in front of the parts.",
   alerted: true,
   answer,
+  answeredBy: answer === "expired" ? "" : "ida",
 });
 
 /** The looks that ended prints, and those that prints went on after. */
@@ -62,12 +63,16 @@ async function keep(
     at: startedAt + BigInt(Math.round(each * picture.percent)),
     layer: Math.round((totalLayers * picture.percent) / 100),
   }));
-  const checks = frames.map(({ sha256, at, layer }, place) => ({
-    ...{ id: `${id}-${place}`, at, layer, verdict: Verdict.OK, reason: LOOKS_FINE[place % 4] },
-    ...{ cost: LOOK_COST, frameSha256: sha256, expectedSha256: slice.thumbnailSha256 },
-    ...(place === 1 && second),
-    ...(place === frames.length - 1 && last),
-  }));
+  const checks = frames.map(({ sha256, at, layer }, place) => {
+    const look = (place === frames.length - 1 && last) || (place === 1 && second) || {};
+    const later = at + 240_000n;
+    return {
+      ...{ id: `${id}-${place}`, at, layer, verdict: Verdict.OK, reason: LOOKS_FINE[place % 4] },
+      ...{ cost: LOOK_COST, frameSha256: sha256, expectedSha256: slice.thumbnailSha256 },
+      ...look,
+      answeredAt: look.answeredBy ? (later < endedAt ? later : endedAt) : 0n,
+    };
+  });
   const timelapse = film ? await filmed(quarn, slice, name) : undefined;
   const files = filesOf(quarn);
   quarn.change(() => {
