@@ -13,7 +13,8 @@ type Point = [x: number, y: number];
 const SETS = 30;
 const EDITS = 8;
 
-const SEED = Number(process.env.SEED ?? Math.floor(Math.random() * 1e9));
+/** This one once had a part laid over others beyond the edge of the ground. */
+const SEED = Number(process.env.SEED ?? 100582588);
 let state = SEED;
 /** A number from 0 up to but not including 1; one seed gives the same ones each time. */
 function random(): number {

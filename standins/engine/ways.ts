@@ -100,12 +100,15 @@ export const snugly: Way = (ground, apart) => {
   };
 };
 
-/** The free cells of rows up to `last` that end free ground both sideways and up or down. */
+/**
+ * The free cells of rows up to `last` that end free ground both sideways and up or down. The last
+ * words of rows reach beyond the ground, which is not free there.
+ */
 function nooksOf(closed: Bitmap, last: number): [x: number, y: number][] {
   const { bits, across, height } = closed;
   const nooks: [number, number][] = [];
   for (let y = 0; y < height; y++) {
-    closed.fill(y, last + 1, closed.width);
+    closed.fill(y, last + 1, 32 * across);
     for (let i = 0, at = y * across; i < across; i++, at++) {
       const word = bits[at] as number;
       const left = (word << 1) | (i > 0 ? (bits[at - 1] as number) >>> 31 : 1);
