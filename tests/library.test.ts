@@ -10,7 +10,7 @@ const folder = mkdtempSync(join(tmpdir(), "quarn-parts-"));
 
 beforeAll(async () => {
   app = await openApplication();
-  await app.window.setViewportSize({ width: 1200, height: 1200 });
+  await app.window.setViewportSize({ width: 1200, height: 1500 });
   await app.go("/library/beds");
 });
 afterAll(async () => {

@@ -14,3 +14,6 @@ export function found<T>(thing: T | undefined, what: string): T {
   if (thing === undefined) throw refusal(`${what} was not found`, Code.NotFound);
   return thing;
 }
+
+/** Why something failed, in the words for people. */
+export const sentenceOf = (error: unknown): string => ConnectError.from(error).rawMessage;

@@ -1,21 +1,42 @@
-import { type FileRef, TaskKind } from "../../../protocol";
+import { type FileRef, TaskKind, VolumeKind } from "../../../protocol";
 import { bytesOf } from "../library/bringing";
 import { libraryOf, newId, placeOf } from "../library/library";
 import { type Derived, derive, kindOf } from "../library/reading";
 import { boundsOf } from "../mesh/soup";
-import { type Project, type ProjectPlate, readProject } from "../mesh/three-mf";
+import { writeStl } from "../mesh/stl";
+import {
+  type Project,
+  type ProjectObject,
+  type ProjectPlate,
+  readProject,
+  type Settings,
+} from "../mesh/three-mf";
 import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
 import { folderAt, makeFolder } from "./folders";
+import { Account, bedSettings, itemSettings, kindOfVolume } from "./project-settings";
 import { setsOf } from "./sets";
 
 const IMPORT_MS = 1500;
-const KEPT =
-  "Kept: its parts; where they lie.\nNot kept: slicing settings; painted supports; extra shapes.";
 const ENDING = /\.3mf$/i;
 
-type Put = { name: string; x: number; y: number; derived: Derived };
+interface Volume {
+  id: string;
+  kind: VolumeKind;
+  name: string;
+  meshSha256: string;
+  settings: Settings;
+}
+
+const VOLUME_WORDS: Partial<Record<VolumeKind, string>> = {
+  [VolumeKind.NEGATIVE]: "negative parts",
+  [VolumeKind.MODIFIER]: "modifiers",
+  [VolumeKind.SUPPORT_BLOCKER]: "support blockers",
+  [VolumeKind.SUPPORT_ENFORCER]: "support enforcers",
+};
+
+type Put = { object: ProjectObject; x: number; y: number; derived: Derived; volumes: Volume[] };
 
 /** Each plate of the project becomes a bed; several come into a new folder named after the file. */
 export function importProject(
@@ -39,13 +60,26 @@ export function importProject(
       const into = folder?.id ?? folderId;
       const source = { sha256: file?.sha256 ?? "", name };
       const path = placeOf(file?.device ?? "", file?.path ?? "");
-      const made = plates.map((plate, i) => ({
-        name: project.plates[i]?.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
-        items: plate.map((put) => itemOf(quarn, put, source, path)),
-        folderId: into,
-        addedBy: by,
-        note: `Plate ${i + 1} of ${name}.\n${KEPT}`,
-      }));
+      const made = plates.map((plate, i) => {
+        const account = new Account();
+        account.keep("its parts");
+        account.keep("where they lie");
+        const settings = bedSettings(project, account);
+        const items = plate.map((put) => ({
+          ...itemSettings(project, put.object, account),
+          ...itemOf(quarn, put, source, path),
+        }));
+        for (const { kind } of items.flatMap(({ volumes }) => volumes))
+          account.keep(VOLUME_WORDS[kind] ?? "volumes");
+        return {
+          name: project.plates[i]?.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
+          items,
+          settings,
+          folderId: into,
+          addedBy: by,
+          note: `Plate ${i + 1} of ${name}.\n${account}`,
+        };
+      });
       return { beds: setsOf(quarn).add(made, { what: `imported ${name}`, by }), folder };
     });
   });
@@ -68,16 +102,22 @@ async function derivedAll(quarn: Quarn, { objects }: ProjectPlate): Promise<Put[
     2;
   const [x, y] = [128 - middle(0), 128 - middle(1)];
   const put: Put[] = [];
-  for (const [i, { name, soup }] of objects.entries()) {
+  for (const [i, object] of objects.entries()) {
     const { min } = boxes[i] as (typeof boxes)[number];
-    put.push({ name, x: min[0] + x, y: min[1] + y, derived: await derive(quarn, soup) });
+    const derived = await derive(quarn, object.soup);
+    const volumes: Volume[] = [];
+    for (const { kind, name, soup, settings } of object.volumes) {
+      const meshSha256 = await quarn.blobs.put(writeStl(soup));
+      volumes.push({ id: newId(), kind: kindOfVolume(kind), name, meshSha256, settings });
+    }
+    put.push({ object, x: min[0] + x, y: min[1] + y, derived, volumes });
   }
   return put;
 }
 
 function itemOf(
   quarn: Quarn,
-  { name, x, y, derived }: Put,
+  { object: { name }, x, y, derived, volumes }: Put,
   file: { sha256: string; name: string },
   path: string,
 ) {
@@ -92,6 +132,7 @@ function itemOf(
     revisionId: entry.latest?.id ?? "",
     name,
     engrave: true,
+    volumes,
     placement: { x, y, yawDegrees: 0 },
   };
 }

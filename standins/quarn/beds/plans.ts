@@ -135,6 +135,13 @@ export const PLANS: readonly Plan[] = [
     tags: ["kitchen", "spare part"],
   },
   {
+    name: "Valley for Grandpa",
+    parts: { "Valley relief.stl": 1 },
+    filament: ["Bambu PLA Matte", "Grass Green"],
+    days: 18,
+    tags: ["gift"],
+  },
+  {
     name: "Hooks for the hall",
     parts: { "Coat hook.stl": 3 },
     filament: ["Bambu PLA Matte", "Charcoal"],

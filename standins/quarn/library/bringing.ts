@@ -30,9 +30,9 @@ export async function bytesOf(quarn: Quarn, file: FileRef | undefined): Promise<
 }
 
 /** The shape in a part's file, or a refusal that says why there is none. */
-export function shapeIn(name: string, bytes: Uint8Array): Soup {
+export async function shapeIn(name: string, bytes: Uint8Array): Promise<Soup> {
   try {
-    return readPart(name, bytes);
+    return await readPart(name, bytes);
   } catch (error) {
     throw invalid(`${name} could not be read: ${error instanceof Error ? error.message : error}`);
   }
@@ -51,7 +51,7 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
   const task = { kind: TaskKind.READ_PART, name: file.name };
   return tasksOf(quarn).run(task, async ({ takes }) => {
     const bytes = await bytesOf(quarn, file);
-    const derived = await derive(quarn, shapeIn(file.name, bytes));
+    const derived = await derive(quarn, await shapeIn(file.name, bytes));
     await takes(READ_MS);
     return quarn.change(() => {
       const library = libraryOf(quarn);

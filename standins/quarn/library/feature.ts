@@ -12,6 +12,7 @@ import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
+import { sentenceOf } from "../refusals";
 import { bring, shapeIn } from "./bringing";
 import { openFile, previewFile } from "./files";
 import { libraryOf } from "./library";
@@ -33,7 +34,7 @@ function readAgain(quarn: Quarn, entryId: string): void {
   const source = library.source(latest.id);
   const work = async () => {
     const soup = source
-      ? shapeIn(source.name, await quarn.blobs.read(source.sha256))
+      ? await shapeIn(source.name, await quarn.blobs.read(source.sha256))
       : await shapesOf(quarn).read(latest.previewSha256);
     const derived = await derive(quarn, soup);
     library.amend(entryId, ({ mesh: _, ...revision }) => Object.assign(revision, derived));
@@ -41,7 +42,7 @@ function readAgain(quarn: Quarn, entryId: string): void {
   };
   tasksOf(quarn)
     .run({ kind: TaskKind.READ_PART, name, entryId }, work, true)
-    .catch((error: Error) => tell(DeriveState.FAILED, error.message));
+    .catch((error) => tell(DeriveState.FAILED, sentenceOf(error)));
 }
 
 const printsOf = (quarn: Quarn, entryId: string) =>

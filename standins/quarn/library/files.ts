@@ -63,6 +63,6 @@ export async function previewFile(quarn: Quarn, file: FileRef | undefined): Prom
   const task = { kind: TaskKind.PREVIEW_FILE, name: file?.name ?? "" };
   return tasksOf(quarn).run(task, async () => {
     const bytes = await bytesOf(quarn, file);
-    return quarn.blobs.put(writeStl(shapeIn(file?.name ?? "", bytes)));
+    return quarn.blobs.put(writeStl(await shapeIn(file?.name ?? "", bytes)));
   });
 }

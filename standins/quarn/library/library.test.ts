@@ -63,7 +63,7 @@ test("a file that cannot be read is refused with the reason, and leaves nothing"
   const { quarn, send, bring } = await start();
   const missing = create(FileRefSchema, { name: "Gone.stl", sha256: "0".repeat(64) });
   for (const [file, reason] of [
-    [await send("Foot.step", new Uint8Array(9)), /STEP files/],
+    [await send("Foot.step", new Uint8Array(9)), /file is damaged/],
     [await send("Foot.stl", new Uint8Array(9)), /holds no shape/],
     [await send("Foot.txt", new Uint8Array(9)), /not a part/],
     [missing, /did not reach quarn/],

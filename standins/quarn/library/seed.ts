@@ -1,8 +1,9 @@
 import { create } from "@bufbuild/protobuf";
-import { type Entry, OnshapeRefSchema } from "../../../protocol";
+import { DeriveState, type Entry, FileKind, OnshapeRefSchema } from "../../../protocol";
 import { drawn } from "../drawings";
 import type { Seed } from "../feature";
 import { DEMO_PARTS, type DemoPart } from "../mesh/demo-parts";
+import { FINE_PARTS } from "../mesh/fine-parts";
 import { part } from "../mesh/shapes";
 import { type Soup, transformed } from "../mesh/soup";
 import { documentNamed } from "../onshape/catalogue";
@@ -17,6 +18,8 @@ import {
 } from "../onshape/documents";
 import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
+import { sentenceOf } from "../refusals";
+import { shapeIn } from "./bringing";
 import { libraryOf } from "./library";
 import { type Derived, derive } from "./reading";
 
@@ -33,10 +36,12 @@ const BROUGHT: Record<string, readonly [days: number, revisions: number, ...tags
   vase: [260, 1, "gift"],
   clip: [244, 1, "desk"],
   rocket: [235, 1, "games"],
+  valley: [190, 1, "gift"],
   handle: [175, 2, "spare part"],
   rook: [151, 1, "games", "gift"],
   coaster: [125, 1, "gift"],
   knob: [118, 4, "kitchen", "spare part"],
+  bowl: [22, 1, "kitchen"],
 };
 
 /** Parts taken from Onshape, each from a state of its document, perhaps made in one of its ways. */
@@ -63,7 +68,7 @@ const sized = (soup: Soup, scale: number) =>
 export async function seedLibrary(quarn: Quarn, seed: Seed): Promise<void> {
   if (seed === "empty") return;
   const now = quarn.clock.now();
-  for (const demo of DEMO_PARTS) {
+  for (const demo of [...DEMO_PARTS, ...FINE_PARTS]) {
     const brought = BROUGHT[demo.key];
     if (brought) await bringFile(quarn, demo, now, ...brought);
   }
@@ -71,7 +76,23 @@ export async function seedLibrary(quarn: Quarn, seed: Seed): Promise<void> {
     const taken = takenFrom(document, name, state, configuration);
     await bringOnshape(quarn, taken, BigInt(now - days * DAY), BigInt(now - DAY));
   }
+  await bringTorn(quarn, now);
   if (seed === "large") bringMany(quarn, now);
+}
+
+/** A file that ended too soon on its way here. */
+async function bringTorn(quarn: Quarn, now: number): Promise<void> {
+  const name = "Lamp shade, old.stl";
+  const bytes = Buffer.from("solid lamp shade\nfacet normal 0 0 1\nouter loop\nvertex 0 0");
+  const file = { sha256: await quarn.blobs.put(bytes), name };
+  const createdAt = BigInt(now - 210 * DAY);
+  const deriveError = await shapeIn(name, bytes).then(() => "", sentenceOf);
+  const revision = { file, createdAt, size: BigInt(bytes.length), deriveError };
+  const path = `Studio/Users/tomas/Downloads/${name}`;
+  libraryOf(quarn).add(
+    { name, kind: FileKind.STL, path, createdAt, addedBy: "Studio" },
+    { ...revision, deriveState: DeriveState.FAILED },
+  );
 }
 
 async function bringFile(

@@ -4,7 +4,8 @@ import { overhangs, placesOf } from "./overhangs";
 import { partsInZip, readPart } from "./read";
 import { polygon, raised } from "./shapes";
 import { joined, laid, moved, sizeOf, volumeOf } from "./soup";
-import { writeStl } from "./stl";
+import { readStl, writeStl } from "./stl";
+import { FACES, POINTS, testProject } from "./test-project";
 import { readProject } from "./three-mf";
 
 const block = (x: number, y: number, z: number) =>
@@ -18,19 +19,6 @@ const block = (x: number, y: number, z: number) =>
     z,
   );
 
-const POINTS = [
-  [0, 0, 0],
-  [20, 0, 0],
-  [0, 10, 0],
-  [0, 0, 30],
-] as const;
-const FACES = [
-  [0, 2, 1],
-  [0, 1, 3],
-  [1, 2, 3],
-  [0, 3, 2],
-] as const;
-
 const textStl = `solid wedge\n${FACES.map(
   (face) =>
     `facet normal 0 0 0\nouter loop\n${face.map((i) => `vertex ${POINTS[i].join(" ")}`).join("\n")}\nendloop\nendfacet`,
@@ -38,53 +26,79 @@ const textStl = `solid wedge\n${FACES.map(
 
 const obj = `${POINTS.map((p) => `v ${p.join(" ")}`).join("\n")}\n${FACES.map((f) => `f ${f.map((i) => `${i + 1}/1/1`).join(" ")}`).join("\n")}`;
 
-/** The wedge in centimetres, put twice on two plates by way of a component. */
-function project(): Uint8Array {
-  const mesh = `<mesh><vertices>${POINTS.map(([x, y, z]) => `<vertex x="${x / 10}" y="${y / 10}" z="${z / 10}"/>`).join("")}</vertices><triangles>${FACES.map(([a, b, c]) => `<triangle v1="${a}" v2="${b}" v3="${c}"/>`).join("")}</triangles></mesh>`;
-  const holder = (id: number) =>
-    `<object id="${id}"><components><component objectid="1" transform="1 0 0 0 1 0 0 0 1 5 0 0"/></components></object>`;
-  const plate = (name: string, id: number) =>
-    `<plate><metadata key="plater_name" value="${name}"/><model_instance><metadata key="object_id" value="${id}"/></model_instance></plate>`;
-  return zipSync({
-    "3D/3dmodel.model": strToU8(
-      `<model unit="centimeter"><resources><object id="1">${mesh}</object>${holder(2)}${holder(3)}</resources><build><item objectid="2"/><item objectid="3" transform="1 0 0 0 1 0 0 0 1 30 0 0"/></build></model>`,
-    ),
-    "Metadata/model_settings.config": strToU8(
-      `<config><object id="2"><metadata key="name" value="Nuts &amp; bolts"/><part id="1"><metadata key="name" value="inner"/></part></object>${plate("Left", 2)}${plate("", 3)}</config>`,
-    ),
-  });
+const amf = `<amf unit="inch"><object id="0"><mesh><vertices>${POINTS.map((point) => `<vertex><coordinates>${["x", "y", "z"].map((axis, i) => `<${axis}>${(point[i] ?? 0) / 25.4}</${axis}>`).join("")}</coordinates></vertex>`).join("")}</vertices><volume>${FACES.map(([a, b, c]) => `<triangle><v1>${a}</v1><v2>${b}</v2><v3>${c}</v3></triangle>`).join("")}</volume></mesh></object></amf>`;
+
+/** In metres, with y up. */
+function gltf(): Uint8Array {
+  const corners = FACES.flatMap((face) => face.map((i) => POINTS[i]));
+  const floats = Float32Array.from(corners.flatMap(([x, y, z]) => [x, z, -y]));
+  const bytes = Buffer.from(floats.map((mm) => mm / 1000).buffer);
+  const byteLength = bytes.length;
+  const uri = `data:application/octet-stream;base64,${bytes.toString("base64")}`;
+  const file = {
+    asset: { version: "2.0" },
+    scene: 0,
+    scenes: [{ nodes: [0] }],
+    nodes: [{ mesh: 0 }],
+    meshes: [{ primitives: [{ attributes: { POSITION: 0 } }] }],
+    accessors: [
+      {
+        ...{ bufferView: 0, componentType: 5126, count: corners.length, type: "VEC3" },
+        ...{ min: [0, 0, -0.01], max: [0.02, 0.03, 0] },
+      },
+    ],
+    bufferViews: [{ buffer: 0, byteLength }],
+    buffers: [{ uri, byteLength }],
+  };
+  return strToU8(JSON.stringify(file));
 }
 
 describe("reading part files", () => {
-  const binary = writeStl(readPart("wedge.stl", strToU8(textStl)));
+  const binary = writeStl(readStl(strToU8(textStl)));
+  const miscounted = binary.slice();
+  miscounted[80] = 0;
 
   it.each([
     ["text.stl", strToU8(textStl)],
     ["binary.STL", binary],
+    ["miscounted.stl", miscounted],
     ["wedge.obj", strToU8(obj)],
-  ])("reads the same shape from %s", (name, bytes) => {
-    const soup = readPart(name, bytes);
-    expect(sizeOf(soup)).toEqual({ x: 20, y: 10, z: 30 });
-    expect(volumeOf(soup)).toBeCloseTo(1000);
+    ["wedge.amf", strToU8(amf)],
+    ["wedge.gltf", gltf()],
+  ])("reads the same shape from %s", async (name, bytes) => {
+    const soup = await readPart(name, bytes);
+    const { x, y, z } = sizeOf(soup);
+    expect([x, y, z].map((mm) => Math.round(mm * 1000) / 1000)).toEqual([20, 10, 30]);
+    expect(volumeOf(soup)).toBeCloseTo(1000, 1);
   });
 
-  it("reads a project's plates, names, units and places", () => {
-    const { plates } = readProject(project());
+  it("reads a project's plates, names, units and places, and what its parts carry", () => {
+    const { plates } = readProject(testProject());
     expect(plates.map(({ name, objects }) => [name, objects.map((o) => o.name)])).toEqual([
       ["Left", ["Nuts & bolts"]],
       ["", ["Part 2"]],
     ]);
-    const second = plates[1]?.objects[0]?.soup ?? new Float32Array();
-    expect(volumeOf(second)).toBeCloseTo(1000);
-    expect(Math.min(...second.filter((_, i) => i % 3 === 0))).toBeCloseTo(350);
+    const second = plates[1]?.objects[0];
+    expect(volumeOf(second?.soup ?? new Float32Array())).toBeCloseTo(1000);
+    expect(Math.min(...(second?.soup.filter((_, i) => i % 3 === 0) ?? []))).toBeCloseTo(350);
+    expect(second).toMatchObject({
+      filament: 2,
+      paint: { triangles: [0], blocked: [] },
+      volumes: [{ kind: "negative_part", name: "Hole" }],
+    });
   });
 
-  it("finds the parts of a zip and refuses what is no part", () => {
+  it("finds the parts of a zip and refuses what is no part", async () => {
     const zip = zipSync({ "a/b.stl": binary, "__MACOSX/a/._b.stl": binary, "read.me": binary });
     expect([...partsInZip(zip).keys()]).toEqual(["a/b.stl"]);
     expect(() => partsInZip(strToU8("no zip at all"))).toThrow("the zip is damaged");
-    expect(() => readPart("x.obj", strToU8("v 0 0 0\nf 1 2 3"))).toThrow("the file is damaged");
-    expect(() => readPart("x.step", binary)).toThrow("cannot read STEP");
+    const vast = strToU8(textStl.replace("vertex 20", "vertex 2e28"));
+    for (const [name, bytes] of [
+      ["x.obj", strToU8("v 0 0 0\nf 1 2 3")],
+      ["x.step", binary],
+      ["x.stl", vast],
+    ] as const)
+      await expect(readPart(name, bytes)).rejects.toThrow("the file is damaged");
   });
 });
 

@@ -4,16 +4,19 @@ const HEAD = 84;
 const EACH = 50;
 
 export function readStl(bytes: Uint8Array): Soup {
+  if (isText(bytes)) return readText(bytes);
+  if (bytes.length < HEAD) return new Float32Array();
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const count = bytes.length >= HEAD ? view.getUint32(80, true) : 0;
-  // Some programs begin binary files with "solid" too, so the length decides.
-  const binary = bytes.length >= HEAD && HEAD + count * EACH <= bytes.length && count > 0;
-  return binary && !isText(bytes) ? readBinary(view, count) : readText(bytes);
+  const there = Math.floor((bytes.length - HEAD) / EACH);
+  // Some programs count wrong, and some write more after the triangles that they count.
+  const isExact = bytes.length === HEAD + there * EACH;
+  return readBinary(view, isExact ? there : Math.min(view.getUint32(80, true) || there, there));
 }
 
+/** Some programs begin binary files with "solid" too, so the words after it decide. */
 function isText(bytes: Uint8Array): boolean {
   const start = new TextDecoder("latin1").decode(bytes.subarray(0, 1024));
-  return /^\s*solid\b/.test(start) && /\bfacet\b/.test(start);
+  return /^\s*solid\b/.test(start) && /\b(facet|endsolid)\b/.test(start);
 }
 
 function readBinary(view: DataView, count: number): Soup {

@@ -3,6 +3,7 @@ import { clone, create, equals, type MessageInitShape } from "@bufbuild/protobuf
 import { type Task, TaskSchema, TaskState, Topic } from "../../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { sentenceOf } from "../refusals";
 
 /** How often a running task tells how far it is. */
 const TELL_MS = 1000;
@@ -81,7 +82,7 @@ class Tasks {
     } catch (error) {
       const task = this.#tasks.get(id);
       if (keep && task) {
-        const detail = error instanceof Error ? error.message : String(error);
+        const detail = sentenceOf(error);
         this.put({ ...task, state: TaskState.FAILED, progress: undefined, detail });
         this.#forgetOldFailures();
       } else this.#end(id);

@@ -25,9 +25,14 @@ export const MODELS: readonly PrinterModel[] = [
 
 export const modelNamed = (name: string) => MODELS.find(({ model }) => model === name);
 
-const PLATE_TYPES = ["Textured PEI Plate", "Smooth PEI Plate", "Cool Plate", "Engineering Plate"];
+export const PLATE_TYPES = [
+  "Textured PEI Plate",
+  "Smooth PEI Plate",
+  "Cool Plate",
+  "Engineering Plate",
+];
 
-const PROCESSES = [
+export const PROCESSES = [
   { name: "0.08mm Extra Fine", layerHeight: 0.08, nozzles: [0.4] },
   { name: "0.12mm Fine", layerHeight: 0.12, nozzles: [0.4] },
   { name: "0.16mm Optimal", layerHeight: 0.16, nozzles: [0.4] },

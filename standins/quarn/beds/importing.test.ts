@@ -1,0 +1,27 @@
+import { create } from "@bufbuild/protobuf";
+import { expect, test } from "vitest";
+import { BedService, FileRefSchema, Supports, VolumeKind } from "../../../protocol";
+import { testProject } from "../mesh/test-project";
+import { testQuarn } from "../test-quarn";
+
+test("a project's beds keep what quarn knows of it, and say what they do not", async () => {
+  const { quarn, client } = await testQuarn();
+  quarn.clock.speed = 1e6;
+  const sha256 = await quarn.blobs.put(testProject());
+  const file = create(FileRefSchema, { name: "Wedges.3mf", sha256 });
+  const { beds, folder } = await client(BedService).importProject({ file });
+  expect([folder?.name, ...beds.map(({ title }) => title)]).toEqual(["Wedges", "Left", "Plate 2"]);
+  expect(beds[0]?.settings).toMatchObject({
+    ...{ process: "0.16mm Optimal", filament: "Bambu PLA Basic", supports: Supports.TREE },
+    ...{ color: "#FFFFFF", colorCode: "10100", overrides: { layer_height: "0.14" } },
+  });
+  expect(beds[1]?.items).toMatchObject([
+    {
+      ...{ color: "#C12E1F", colorCode: "10200", overrides: { wall_loops: "5" } },
+      supportPaint: { triangles: [0] },
+      volumes: [{ kind: VolumeKind.NEGATIVE, name: "Hole" }],
+    },
+  ]);
+  expect(beds[1]?.note).toMatch(/^Plate 2 of Wedges.3mf.\nKept: its parts; .*negative parts.*\.\n/);
+  expect(beds[1]?.note).toContain("Not kept: ironing type.");
+});

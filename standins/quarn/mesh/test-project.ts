@@ -1,0 +1,51 @@
+import { strToU8, zipSync } from "fflate";
+
+/** A wedge, in mm. */
+export const POINTS = [
+  [0, 0, 0],
+  [20, 0, 0],
+  [0, 10, 0],
+  [0, 0, 30],
+] as const;
+export const FACES = [
+  [0, 2, 1],
+  [0, 1, 3],
+  [1, 2, 3],
+  [0, 3, 2],
+] as const;
+
+/**
+ * The wedge in centimetres, put twice on two plates by way of a component. The second is red, holds
+ * another wedge as a hole, and has its first face painted.
+ */
+export function testProject(): Uint8Array {
+  const vertices = POINTS.map(
+    ([x, y, z]) => `<vertex x="${x / 10}" y="${y / 10}" z="${z / 10}"/>`,
+  ).join("");
+  const mesh = (paint = "") =>
+    `<mesh><vertices>${vertices}</vertices><triangles>${FACES.map(([a, b, c], i) => `<triangle v1="${a}" v2="${b}" v3="${c}"${i ? "" : paint}/>`).join("")}</triangles></mesh>`;
+  const part = (id: number) => `<component objectid="${id}" transform="1 0 0 0 1 0 0 0 1 5 0 0"/>`;
+  const data = (key: string, value: string | number) => `<metadata key="${key}" value="${value}"/>`;
+  const plate = (name: string, id: number) =>
+    `<plate>${data("plater_name", name)}<model_instance>${data("object_id", id)}</model_instance></plate>`;
+  return zipSync({
+    "3D/3dmodel.model": strToU8(
+      `<model unit="centimeter"><resources><object id="1">${mesh()}</object><object id="4">${mesh(' paint_supports="4"')}</object><object id="2"><components>${part(1)}</components></object><object id="3"><components>${part(4)}${part(1)}</components></object></resources><build><item objectid="2"/><item objectid="3" transform="1 0 0 0 1 0 0 0 1 30 0 0"/></build></model>`,
+    ),
+    "Metadata/model_settings.config": strToU8(
+      `<config><object id="2">${data("name", "Nuts &amp; bolts")}<part id="1" subtype="normal_part">${data("name", "inner")}</part></object><object id="3">${data("extruder", 2)}${data("wall_loops", 5)}<part id="4" subtype="normal_part"></part><part id="1" subtype="negative_part">${data("name", "Hole")}</part></object>${plate("Left", 2)}${plate("", 3)}</config>`,
+    ),
+    "Metadata/project_settings.config": strToU8(
+      JSON.stringify({
+        filament_colour: ["#FFFFFFFF", "#C12E1FFF"],
+        filament_settings_id: ["Bambu PLA Basic @BBL X1C", "Bambu PLA Basic @BBL X1C"],
+        print_settings_id: "0.16mm Optimal @BBL X1C",
+        different_settings_to_system: ["enable_support;ironing_type;layer_height"],
+        enable_support: "1",
+        support_type: "tree(auto)",
+        ironing_type: "top",
+        layer_height: "0.14",
+      }),
+    ),
+  });
+}
