@@ -1,4 +1,5 @@
 import type { Component } from "svelte";
+import Onshape from "../onshape/Onshape.svelte";
 import type { PartsTarget } from "../shelf.svelte";
 import ComputerFiles from "./ComputerFiles.svelte";
 import LibraryPicker from "./LibraryPicker.svelte";
@@ -12,8 +13,9 @@ export interface PartSource {
 
 const files: PartSource = { value: "files", label: "Files", shows: ComputerFiles };
 const library: PartSource = { value: "library", label: "Library", shows: LibraryPicker };
+const onshape: PartSource = { value: "onshape", label: "Onshape", shows: Onshape };
 
 /** What can come onto a bed. */
-export const BED_SOURCES: readonly [PartSource, ...PartSource[]] = [files, library];
+export const BED_SOURCES: readonly [PartSource, ...PartSource[]] = [files, library, onshape];
 /** What can come into the library. */
-export const LIBRARY_SOURCES: readonly [PartSource, ...PartSource[]] = [files];
+export const LIBRARY_SOURCES: readonly [PartSource, ...PartSource[]] = [files, onshape];

@@ -1,0 +1,43 @@
+import { onshape } from "../../server/transport";
+import { lasting } from "../onshape-links";
+import { keep, kept } from "./picture-store";
+
+/** By their links in Onshape: the pictures asked for, and the addresses of those that are here. */
+const pictures = new Map<string, Promise<string>>();
+const fetched = new Map<string, string>();
+
+/** The address of a picture that is here already. */
+export function pictureNow(link: string): string | undefined {
+  return fetched.get(link);
+}
+
+/** The address of a picture, asked for once however many want it; empty when there is none. */
+export function picture(link: string): Promise<string> {
+  if (!link) return Promise.resolve("");
+  const asked = pictures.get(link) ?? ask(link);
+  pictures.set(link, asked);
+  return asked;
+}
+
+async function ask(link: string): Promise<string> {
+  const image = await imageAt(link).catch(() => undefined);
+  if (!image) {
+    // Whoever wants it later asks again.
+    pictures.delete(link);
+    return "";
+  }
+  const address = URL.createObjectURL(image);
+  fetched.set(link, address);
+  return address;
+}
+
+async function imageAt(link: string): Promise<Blob | undefined> {
+  const isLasting = lasting(link);
+  const before = isLasting ? await kept(link) : undefined;
+  if (before) return before;
+  const { png } = await onshape.thumbnail({ href: link });
+  if (png.length === 0) return undefined;
+  const image = new Blob([new Uint8Array(png)], { type: "image/png" });
+  if (isLasting) void keep(link, image);
+  return image;
+}
