@@ -1,4 +1,4 @@
-import { neighbour } from "./tab-stop";
+import { focusInSight, neighbour } from "./tab-stop";
 
 const APART = "a, button, input, select, label, [tabindex], [role=menu], [role=dialog]";
 
@@ -19,6 +19,6 @@ export function pressRow(
     row.click();
   } else if (isListed && (event.key === "ArrowDown" || event.key === "ArrowUp")) {
     event.preventDefault();
-    neighbour(row, event.key)?.focus();
+    focusInSight(neighbour(row, event.key));
   }
 }

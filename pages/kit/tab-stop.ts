@@ -1,6 +1,12 @@
 const OPTION = '[role="option"]';
 const LIST = '[role="listbox"]';
 
+/** Gives an element the focus, and scrolls only as far as it is out of sight. */
+export function focusInSight(element: HTMLElement | undefined): void {
+  element?.focus({ preventScroll: true });
+  element?.scrollIntoView?.({ block: "nearest" });
+}
+
 /**
  * Lets the Tab key reach one row of a list: the chosen one, else the first that can be pressed.
  * Rows come, go and are chosen without a word to their list, so it looks for itself. Whatever loses
@@ -30,7 +36,7 @@ export function tabStop(list: HTMLElement): () => void {
     const lost = removed.some((node) => node.contains(focused ?? null));
     if (!lost || document.activeElement !== document.body) return;
     const heir = [focused, row].find((one) => one?.isConnected) ?? rows[place] ?? rows.at(-1);
-    heir?.focus();
+    focusInSight(heir);
   };
   const enter = ({ target }: FocusEvent) => {
     focused = target as HTMLElement;

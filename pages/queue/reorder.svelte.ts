@@ -1,5 +1,6 @@
 import { tick, untrack } from "svelte";
 import type { Attachment } from "svelte/attachments";
+import { focusInSight } from "../kit/tab-stop";
 import { before, clamp, landing, moved, type Place, room } from "./order";
 
 /** So near to the scroller's top or bottom edge the pointer makes the list scroll, in pixels. */
@@ -191,7 +192,7 @@ export class Reorder {
     this.#report(ids, from, to);
     // An element that is moved in the page loses the focus.
     await tick();
-    handle.focus();
+    focusInSight(handle);
   }
 
   #report(ids: string[], from: number, to: number): void {

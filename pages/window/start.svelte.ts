@@ -1,6 +1,7 @@
 import { type Component, mount } from "svelte";
 import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
+import { onePressEach } from "../kit/one-press";
 import { ready } from "../server/copies";
 import { live } from "../server/live.svelte";
 import App from "./App.svelte";
@@ -13,6 +14,7 @@ export async function start(
   facts: Promise<ComputerFacts | undefined>,
   page: Promise<{ default: Component }>,
 ): Promise<void> {
+  onePressEach();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);
   const answered = computer?.configured && printers();

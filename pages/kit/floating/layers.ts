@@ -77,6 +77,8 @@ function pressed({ target }: Event): void {
 function closeOnMouse({ panel, close }: Layer): void {
   const down = (event: MouseEvent) => {
     if (panel.contains(event.target as Node)) return;
+    // The press that opened the sheet was the first of a double click.
+    if (event.detail > 1) return;
     // The focus goes back to where it was, not to the page under the pointer.
     event.preventDefault();
     close();

@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { onePressEach } from "./one-press";
+
+test("a double click and a held key press once, and each press of a stepper counts", () => {
+  onePressEach();
+  document.body.innerHTML = `
+    <button id="off"></button><textarea id="text"></textarea>
+    <div data-repeats><button id="more"></button><button id="fewer"></button></div>`;
+  const heard: string[] = [];
+  for (const element of document.querySelectorAll("[id]")) {
+    const note = ({ type }: Event) => heard.push(`${element.id} ${type}`);
+    for (const type of ["click", "keydown"]) element.addEventListener(type, note);
+  }
+  const at = (id: string) => document.getElementById(id);
+  const press = (...ids: string[]) =>
+    ids.forEach((id, i) => {
+      at(id)?.dispatchEvent(new MouseEvent("click", { detail: i + 1, bubbles: true }));
+    });
+  const hold = (id: string, key: string) => {
+    for (const repeat of [false, true])
+      at(id)?.dispatchEvent(new KeyboardEvent("keydown", { key, repeat, bubbles: true }));
+  };
+  const cases: [() => void, string[]][] = [
+    [() => press("off", "off"), ["off click"]],
+    [() => press("off", "more"), ["off click"]],
+    [() => press("more", "more", "fewer"), ["more click", "more click", "fewer click"]],
+    [() => hold("off", "Enter"), ["off keydown"]],
+    [() => hold("off", "ArrowDown"), ["off keydown", "off keydown"]],
+    [() => hold("text", "Enter"), ["text keydown", "text keydown"]],
+  ];
+  for (const [act, expected] of cases) {
+    heard.length = 0;
+    act();
+    expect(heard).toEqual(expected);
+  }
+});

@@ -1,0 +1,77 @@
+import type { Locator } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(() => app.close());
+
+/** As slow as hands are: what the first click brings about is drawn before the second. */
+async function doubleClick(target: Locator) {
+  await target.hover();
+  const { mouse } = app.window;
+  for (const clickCount of [1, 2]) {
+    await mouse.down({ clickCount });
+    await mouse.up({ clickCount });
+    await app.window.waitForTimeout(300);
+  }
+}
+
+const ask = (id: string, title: string) =>
+  app.simulation({
+    notify: { id, title, choices: [{ id: "handled", label: "Handled" }] },
+  });
+const card = (title: string) => app.window.getByRole("article").filter({ hasText: title });
+
+test("a double click does one thing, whatever comes under the pointer meanwhile", async () => {
+  const { window } = app;
+  await app.go("/queue");
+  const rows = window.getByRole("listbox", { name: "The queue" }).getByRole("option");
+  await rows.first().waitFor();
+  const count = await rows.count();
+  await doubleClick(window.getByRole("button", { name: "Take it off the queue" }).first());
+  await expect.poll(() => rows.count()).toBe(count - 1);
+
+  await app.go("/printers");
+  await window.getByRole("article", { name: "Alder" }).getByText("Alder").first().click();
+  await doubleClick(window.getByRole("button", { name: "Pause", exact: true }));
+  await window.getByRole("button", { name: "Resume", exact: true }).waitFor();
+  await doubleClick(window.getByRole("button", { name: "Mark broken…" }));
+  await window.getByRole("dialog").getByRole("button", { name: "Close" }).click();
+});
+
+test("a print moved by key stays in sight, and the list where it is", async () => {
+  const { window } = app;
+  await window.setViewportSize({ width: 1200, height: 460 });
+  await app.go("/queue");
+  const handles = window.getByLabel(/^Move .* in the queue/);
+  const top = () => window.locator(".queue").evaluate(({ scrollTop }) => scrollTop);
+  await handles.first().focus();
+  for (const place of [1, 2, 3]) {
+    const before = await top();
+    await window.keyboard.press("ArrowDown");
+    await window.waitForTimeout(100);
+    expect(Math.abs((await top()) - before), `at ${place}`).toBeLessThan(110);
+  }
+  await window.setViewportSize({ width: 1200, height: 780 });
+});
+
+test("questions hold still while the pointer is on them", async () => {
+  await ask("one", "Is the first one fine?");
+  await ask("two", "Is the second one fine?");
+  await app.go("/notifications");
+  await card("Is the second one fine?").waitFor();
+  await doubleClick(card("Is the second one fine?").getByRole("button", { name: "Handled" }));
+  await card("Is the second one fine?").waitFor({ state: "detached" });
+  await card("Is the first one fine?").waitFor();
+
+  const first = card("Is the first one fine?");
+  await first.hover();
+  const before = await first.boundingBox();
+  await ask("three", "Is the third one fine?");
+  await card("Is the third one fine?").waitFor();
+  expect(await first.boundingBox()).toEqual(before);
+});
