@@ -43,22 +43,6 @@ test("a double click does one thing, whatever comes under the pointer meanwhile"
   await window.getByRole("dialog").getByRole("button", { name: "Close" }).click();
 });
 
-test("a print moved by key stays in sight, and the list where it is", async () => {
-  const { window } = app;
-  await window.setViewportSize({ width: 1200, height: 460 });
-  await app.go("/queue");
-  const handles = window.getByLabel(/^Move .* in the queue/);
-  const top = () => window.locator(".queue").evaluate(({ scrollTop }) => scrollTop);
-  await handles.first().focus();
-  for (const place of [1, 2, 3]) {
-    const before = await top();
-    await window.keyboard.press("ArrowDown");
-    await window.waitForTimeout(100);
-    expect(Math.abs((await top()) - before), `at ${place}`).toBeLessThan(110);
-  }
-  await window.setViewportSize({ width: 1200, height: 780 });
-});
-
 test("questions hold still while the pointer is on them", async () => {
   await ask("one", "Is the first one fine?");
   await ask("two", "Is the second one fine?");
@@ -74,4 +58,36 @@ test("questions hold still while the pointer is on them", async () => {
   await ask("three", "Is the third one fine?");
   await card("Is the third one fine?").waitFor();
   expect(await first.boundingBox()).toEqual(before);
+});
+
+test("a print moved by key stays in sight, and the list where it is", async () => {
+  const { window } = app;
+  await app.go("/queue");
+  await window.evaluate(async () => {
+    const headers = { "Content-Type": "application/json" };
+    const call = async (method: string, asked: object) => {
+      const request = { method: "POST", headers, body: JSON.stringify(asked) };
+      return (await fetch(`api://quarn/quarn.v1.QueueService/${method}`, request)).json();
+    };
+    const { jobs } = await call("ListQueue", {});
+    await call("Enqueue", { bedIds: [jobs.at(-1).bedId], count: 24, later: true });
+  });
+  const list = window.locator(".queue");
+  const places = () =>
+    list.evaluate((scroller) => {
+      const focused = document.activeElement?.getBoundingClientRect();
+      const { bottom } = scroller.getBoundingClientRect();
+      return { scrolled: scroller.scrollTop, seen: (focused?.bottom ?? bottom + 1) <= bottom };
+    });
+  const handles = window.getByLabel(/^Move .* in the queue/);
+  await expect.poll(() => handles.count()).toBeGreaterThan(20);
+  await handles.first().focus();
+  for (let moves = 0; moves < 15; moves++) {
+    const before = await places();
+    await window.keyboard.press("ArrowDown");
+    await window.waitForTimeout(50);
+    const after = await places();
+    expect(after.seen).toBe(true);
+    expect(after.scrolled - before.scrolled).toBeLessThan(140);
+  }
 });

@@ -1,7 +1,11 @@
 import type { Attachment } from "svelte/attachments";
 
-/** For so long after a press the list shows what came of it, though the pointer goes on moving. */
-const DEED_MS = 1000;
+interface Options {
+  /** How long the pointer may lie still before the list goes on. */
+  restMs?: number;
+  /** How long after a press what came of it is still to be shown, though the pointer moves on. */
+  deedMs?: number;
+}
 
 /**
  * Keeps the rows of a list where they are while a person points at them, however others change the
@@ -12,11 +16,10 @@ export class HeldStill {
   #shown: readonly { id: string }[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
   #freeUntil = 0;
-  readonly #rest: number;
+  readonly #options: Options;
 
-  /** `rest` is how long the pointer may lie still before the list goes on, in milliseconds. */
-  constructor(rest = Number.POSITIVE_INFINITY) {
-    this.#rest = rest;
+  constructor(options: Options = {}) {
+    this.#options = options;
   }
 
   /** Goes on the element around the rows. */
@@ -26,7 +29,7 @@ export class HeldStill {
     for (const name of ["pointermove", "pointerdown", "pointerup"] as const)
       element.addEventListener(name, ({ buttons }) => this.#hold(buttons !== 0), options);
     const act = () => {
-      this.#freeUntil = performance.now() + DEED_MS;
+      this.#freeUntil = performance.now() + (this.#options.deedMs ?? 0);
       this.#letGo();
     };
     for (const name of ["click", "keydown"]) element.addEventListener(name, act, options);
@@ -49,11 +52,15 @@ export class HeldStill {
 
   /** During a press or a drag nothing moves, however long it takes. */
   #hold(pressed: boolean): void {
-    if (performance.now() < this.#freeUntil) return;
-    this.#held = true;
     clearTimeout(this.#timer);
-    if (!pressed && this.#rest < Number.POSITIVE_INFINITY)
-      this.#timer = setTimeout(() => this.#letGo(), this.#rest);
+    const free = this.#freeUntil - performance.now();
+    if (free > 0) {
+      this.#timer = setTimeout(() => this.#hold(pressed), free);
+      return;
+    }
+    this.#held = true;
+    const { restMs } = this.#options;
+    if (!pressed && restMs) this.#timer = setTimeout(() => this.#letGo(), restMs);
   }
 
   #letGo(): void {
