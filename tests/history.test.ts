@@ -17,6 +17,7 @@ afterAll(async () => {
 
 const list = (name: string) => app.window.getByRole("listbox", { name, exact: true });
 const prints = () => list("Prints").getByRole("option");
+const printed = (name: string) => prints().filter({ hasText: name }).filter({ hasText: "Printed" });
 const button = (name: string | RegExp) => app.window.getByRole("button", { name, exact: true });
 const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
 const press = (key: string) => app.window.keyboard.press(key);
@@ -58,7 +59,7 @@ test("a print that looked to fail tells what was seen, and is printed again once
 test("a print is marked failed and noted by keyboard, and a refusal loses nothing typed", async () => {
   await app.go("/history");
   await app.window.getByRole("searchbox").fill("Gears");
-  await prints().filter({ hasText: "Printed" }).first().click();
+  await printed("Gears").first().click();
   await button("Mark failed…").press("Enter");
   await app.window.keyboard.type("warped");
   await app.refuse("QueueService.MarkFailed", "Somebody else is at it");
@@ -70,22 +71,23 @@ test("a print is marked failed and noted by keyboard, and a refusal loses nothin
 
   await app.refuse("HistoryService.SetJobNote", "The disk is full");
   const note = app.window.getByRole("textbox", { name: "Note" });
-  await note.fill("With a brim next time");
+  await note.fill("Squeaks in the attic");
   await note.press("Control+Enter");
   await app.window.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
   await note.press("Control+Enter");
   await button("Save note").waitFor({ state: "detached" });
   await button("Back").click();
-  await app.window.getByRole("searchbox").fill("brim next time");
-  await prints().filter({ hasText: "Gears" }).first().click();
-  expect(await note.inputValue()).toBe("With a brim next time");
+  await app.window.getByRole("searchbox").fill("attic squeaks");
+  await expect.poll(() => prints().count()).toBe(1);
+  await prints().click();
+  expect(await note.inputValue()).toBe("Squeaks in the attic");
 });
 
 test("an id read off a part leads to its copy, which goes onto a new bed", async () => {
   await app.go("/history");
   const search = app.window.getByRole("searchbox");
   await search.fill("Drawer handles");
-  await prints().filter({ hasText: "Printed" }).first().click();
+  await printed("Drawer handles").first().click();
   const uid = (await app.window.locator(".copies button").first().textContent()) ?? "";
   await app.go("/history");
   await search.fill(uid.slice(0, 4));
