@@ -77,6 +77,9 @@ test("whoever drives the simulation lets calls go wrong and sees what was asked"
   expect(await drive({ calls: method })).toEqual({
     calls: Array(4).fill({ at: expect.any(Number), request: {} }),
   });
+  expect(await drive({ speed: 20, sped: 20 })).toEqual({
+    error: expect.stringContaining('There is no command "sped"'),
+  });
 });
 
 test("only the secret drives the simulation, and without one nobody does", async () => {

@@ -2,16 +2,26 @@ import type { ServerResponse } from "node:http";
 import {
   type DescMessage,
   fromJson,
+  type JsonObject,
   type JsonValue,
   type Message,
+  type MessageShape,
   toJson,
 } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
-import { BedSchema, EntrySchema, JobSchema, PrinterSchema, WatchEventSchema } from "../../protocol";
+import {
+  BedSchema,
+  EntrySchema,
+  JobSchema,
+  PrinterSchema,
+  SliceSchema,
+  WatchEventSchema,
+} from "../../protocol";
 import { type CallLog, methodNamed } from "./calls";
 import type { Control } from "./feature";
 import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
+import { type Table, withFields } from "./records";
 import { found, invalid } from "./refusals";
 import { isSeed, sow } from "./seeds";
 
@@ -97,12 +107,31 @@ export class Faults {
 
 export type Simulation = (command: Record<string, unknown>) => Promise<object>;
 
+/** What stands beside a command's name to say more of it. */
+const MORE = new Set(["set", "limit"]);
+
 const LISTS: Record<string, [DescMessage, (quarn: Quarn) => Message[]]> = {
   printers: [PrinterSchema, (quarn) => quarn.printers.list()],
   beds: [BedSchema, (quarn) => quarn.beds.list()],
   jobs: [JobSchema, (quarn) => quarn.jobs.list()],
   entries: [EntrySchema, (quarn) => quarn.entries.list()],
+  slices: [SliceSchema, (quarn) => quarn.slices.list()],
 };
+
+/** Records that can be given other fields, in their JSON form. */
+function setters(quarn: Quarn): Record<string, Control> {
+  const set = <S extends DescMessage>(schema: S, table: Table<MessageShape<S>>): Control => {
+    return (id: string, { set = {} }: { set?: JsonObject }) => {
+      table.put(withFields(schema, found(table.get(id), `"${id}"`), set));
+      return undefined;
+    };
+  };
+  return {
+    bed: set(BedSchema, quarn.beds),
+    part: set(EntrySchema, quarn.entries),
+    slice: set(SliceSchema, quarn.slices),
+  };
+}
 
 /**
  * For whoever drives the simulation: looks at it, changes anything in it, and lets things go wrong.
@@ -115,6 +144,7 @@ export function simulationOf(
   cutStreams: () => void,
 ): Simulation {
   const controls: Record<string, Control> = {
+    ...setters(quarn),
     next: (fault: Fault) => faults.add(fault),
     release: () => faults.release(),
     calls: (method: string) => ({ calls: log.take(method) }),
@@ -147,9 +177,11 @@ export function simulationOf(
   };
   for (const feature of FEATURES) Object.assign(controls, feature.controls?.(quarn));
   return async (command) => {
+    const names = Object.keys(command).filter((name) => !MORE.has(name));
+    const unknown = names.find((name) => !Object.hasOwn(controls, name));
+    if (unknown !== undefined) throw invalid(`There is no command "${unknown}"`);
     const told = {};
-    for (const [name, value] of Object.entries(command))
-      Object.assign(told, await controls[name]?.(value, command));
+    for (const name of names) Object.assign(told, await controls[name]?.(command[name], command));
     return told;
   };
 }

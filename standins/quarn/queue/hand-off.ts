@@ -23,5 +23,5 @@ export async function handOff(quarn: Quarn, id: string): Promise<{ sha256: strin
     quarn.jobs.put({ ...now, state: JobState.STARTING, later: false, lines: [], waiting: "" });
     filesOf(quarn).handOff(id);
   });
-  return { sha256, name: `${bed.title}.gcode.3mf` };
+  return { sha256, name: bed.title };
 }

@@ -1,6 +1,20 @@
-import { create, fromJson, type JsonObject, toJson } from "@bufbuild/protobuf";
-import { GetSettingsResponseSchema, SettingsService } from "../../../protocol";
+import {
+  create,
+  type DescMessage,
+  fromJson,
+  type JsonObject,
+  type MessageInitShape,
+  type MessageShape,
+  toJson,
+} from "@bufbuild/protobuf";
+import {
+  GetSettingsResponseSchema,
+  SettingsService,
+  StorageReportSchema,
+  Topic,
+} from "../../../protocol";
 import { type Feature, serve } from "../feature";
+import { askedAgain } from "../onshape/registered";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import {
@@ -28,23 +42,31 @@ function looks(quarn: Quarn): { month: number; total: number } {
   return { month: times.filter((at) => at > since).length, total: times.length };
 }
 
-/** What whoever drives the simulation has the settings say, to see what else seldom happens. */
-const played = (quarn: Quarn) => quarn.note<JsonObject>("played settings", {});
+type Played = "settings" | "storage";
 
-function shownSettings(quarn: Quarn) {
-  const kept = create(GetSettingsResponseSchema, allSettings(quarn, looks(quarn)));
-  const all = toJson(GetSettingsResponseSchema, kept) as JsonObject;
-  for (const [name, part] of Object.entries(played(quarn).value)) {
+/** What whoever drives the simulation has be answered, to see what else seldom happens. */
+const played = (quarn: Quarn, what: Played) => quarn.note<JsonObject>(`played ${what}`, {});
+
+/** An answer with the parts that are played in their place. */
+function shown<S extends DescMessage>(
+  quarn: Quarn,
+  what: Played,
+  schema: S,
+  answer: MessageInitShape<S>,
+): MessageShape<S> {
+  const all = toJson(schema, create(schema, answer)) as JsonObject;
+  for (const [name, part] of Object.entries(played(quarn, what).value)) {
     const isPart = part !== null && typeof part === "object" && !Array.isArray(part);
     all[name] = isPart ? { ...(all[name] as JsonObject), ...part } : part;
   }
-  return fromJson(GetSettingsResponseSchema, all);
+  return fromJson(schema, all);
 }
 
 export const settings: Feature = {
   services: [
     serve(SettingsService, (quarn) => ({
-      getSettings: () => shownSettings(quarn),
+      getSettings: () =>
+        shown(quarn, "settings", GetSettingsResponseSchema, allSettings(quarn, looks(quarn))),
       setViewControls: ({ controls }) => {
         setViewControls(quarn, controls);
         return {};
@@ -70,8 +92,13 @@ export const settings: Feature = {
         setRegistry(quarn, url, key);
         return {};
       },
-      checkRegistry: () => checkRegistry(quarn),
-      getStorage: () => ({ storage: storageOf(quarn).report() }),
+      checkRegistry: async () => {
+        await checkRegistry(quarn);
+        return askedAgain(quarn);
+      },
+      getStorage: () => ({
+        storage: shown(quarn, "storage", StorageReportSchema, storageOf(quarn).report()),
+      }),
       moveStorage: ({ folder }) => {
         storageOf(quarn).moveTo(folder);
         return {};
@@ -95,7 +122,14 @@ export const settings: Feature = {
     },
     /** Parts of the settings, in JSON, that are answered in place of what is kept; {} for none. */
     settings: (parts: JsonObject) => {
-      played(quarn).value = parts;
+      played(quarn, "settings").value = parts;
+      return {};
+    },
+    /** The same of the storage report, as {"move":{"problem":"The disk is full"}}. */
+    storage: (parts: JsonObject) => {
+      played(quarn, "storage").value = parts;
+      quarn.changes.tell(Topic.STORAGE);
+      quarn.changes.send();
       return {};
     },
   }),

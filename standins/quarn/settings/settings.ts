@@ -1,5 +1,5 @@
 import type { MaterialDefault } from "../../../protocol";
-import { OnshapeEagerness, RegistryState, ViewControls } from "../../../protocol";
+import { OnshapeEagerness, ViewControls } from "../../../protocol";
 import { materialDefaults } from "../beds/material-defaults";
 import { defaultsOf, outdate, plateOf } from "../beds/plates";
 import type { Quarn } from "../quarn";
@@ -143,28 +143,26 @@ export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
 }
 
 /** Nobody is called from here: registries answer at addresses that end in ".example". */
-function registryProblem(url: string): string {
-  const { hostname } = new URL(url);
-  return hostname.endsWith(".example") ? "" : `${hostname} does not answer`;
+function registryProblem(quarn: Quarn): string {
+  const { registry, keys } = settingsOf(quarn).value;
+  const { hostname } = new URL(registry.url);
+  if (!hostname.endsWith(".example")) return `${hostname} does not answer`;
+  return keys.registry ? "" : `${hostname} asks for a key`;
 }
 
 /** Whether there is a part registry that answers. */
 export function hasRegistry(quarn: Quarn): boolean {
-  const { url } = settingsOf(quarn).value.registry;
-  return url !== "" && registryProblem(url) === "";
+  return settingsOf(quarn).value.registry.url !== "" && registryProblem(quarn) === "";
 }
 
-export async function checkRegistry(quarn: Quarn): Promise<{ asked: number; known: number }> {
+export async function checkRegistry(quarn: Quarn): Promise<void> {
   if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
   await quarn.clock.takes(CHECK_MS);
   const { registry } = settingsOf(quarn).value;
-  const error = registryProblem(registry.url);
+  const error = registryProblem(quarn);
   const answeredAt = error ? registry.answeredAt : quarn.clock.now();
   change(quarn, { registry: { ...registry, answeredAt, error } });
   if (error) throw refusal(error);
-  const asked = quarn.entries.list().filter(({ onshape }) => onshape);
-  const known = asked.filter(({ latest }) => latest?.registration?.state === RegistryState.KNOWN);
-  return { asked: asked.length, known: known.length };
 }
 
 /** Beds that leave their brim to their material are sliced again when that changes. */
