@@ -4,6 +4,7 @@ import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { unkept } from "./refusals";
 
 export const SHA256 = /^[0-9a-f]{64}$/;
 
@@ -74,7 +75,8 @@ export class Blobs {
   /** Keeps the bytes and gives their hash. */
   async put(bytes: Uint8Array): Promise<string> {
     const hash = sha256(bytes);
-    if (!this.has(hash)) await this.#place(hash, (path) => writeFile(path, bytes, { mode: 0o600 }));
+    if (!this.has(hash))
+      await this.#place(hash, (path) => writeFile(path, bytes, { mode: 0o600, flush: true }));
     return hash;
   }
 
@@ -94,7 +96,7 @@ export class Blobs {
           yield chunk;
         }
       };
-      await pipeline(from, look, createWriteStream(path, { mode: 0o600 }));
+      await pipeline(from, look, createWriteStream(path, { mode: 0o600, flush: true }));
       right = seen.digest("hex") === hash;
       return right;
     });
@@ -113,6 +115,8 @@ export class Blobs {
       isPlaced = true;
       // The files may have moved to another folder meanwhile.
       if (!this.has(hash)) await this.adopt(hash, path);
+    } catch (error) {
+      throw unkept(error);
     } finally {
       if (!isPlaced) await rm(part, { force: true });
     }

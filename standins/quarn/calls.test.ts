@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
 import { type Client, Code, ConnectError } from "@connectrpc/connect";
 import { strToU8, zipSync } from "fflate";
@@ -15,6 +16,7 @@ import {
   QueueService,
   SettingsService,
   SliceState,
+  StatsService,
   StillWorkingSchema,
   Topic,
   type WatchEvent,
@@ -119,7 +121,12 @@ test("a long call is held, then told that the work goes on, and answered once it
     asking.then((one) => {
       answer = one;
     });
-    while (answer === undefined) await vi.advanceTimersByTimeAsync(500);
+    while (answer === undefined) {
+      await vi.advanceTimersByTimeAsync(500);
+      // The disk takes its time by a clock of its own.
+      await quarn.records.kept();
+      await setImmediate();
+    }
     return [answer, Math.round((Date.now() - began) / 1000)];
   };
   expect(await ask()).toEqual([1, 25]);
@@ -187,6 +194,7 @@ test("what cannot be done is refused with a code and a sentence", async () => {
   const { quarn, client } = await testQuarn();
   const printers = client(PrinterService);
   const queue = client(QueueService);
+  const stats = client(StatsService);
   await add(printers, ALDER);
   quarn.beds.put(create(BedSchema, { id: "empty", title: "Nothing" }));
   const code = { accessCode: ACCESS_CODE };
@@ -231,6 +239,19 @@ test("what cannot be done is refused with a code and a sentence", async () => {
     [() => queue.enqueue({ bedIds: ["empty"] }), Code.FailedPrecondition, /no parts/],
     [() => client(HistoryService).lookupUid({ uid: "zz-99" }), Code.NotFound, /not found/],
     [() => client(BedService).getBed({ id: "gone" }), Code.NotFound, /not found/],
+    [
+      () => printers.renamePrinter({ printerId: ALDER, name: "a".repeat(501) }),
+      Code.InvalidArgument,
+      /too long: it can have 500/,
+    ],
+    [
+      () => client(SettingsService).setRegistry({ url: "a".repeat(1e6) }),
+      Code.InvalidArgument,
+      /too long/,
+    ],
+    [() => stats.getStats({ to: 8n * 10n ** 15n }), Code.InvalidArgument, /days to come/],
+    [() => stats.getStats({ from: -(8n * 10n ** 15n) }), Code.InvalidArgument, /20 years/],
+    [() => stats.getStats({ zone: "Here" }), Code.InvalidArgument, /no time zone “Here”/],
   ];
   for (const [ask, wanted, words] of refusals) {
     const asking = ask().then(

@@ -13,6 +13,8 @@ import { StillWorkingSchema } from "../../protocol";
 import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
 import { plain } from "./records";
+import { unkept } from "./refusals";
+import { checkTexts } from "./text-limits";
 
 /** How long a call with a request id is held before it is told that the work goes on. */
 const HOLD_MS = 25_000;
@@ -102,7 +104,7 @@ class KeptAnswers {
       return answer;
     };
     // An answer given at once is kept together with what the call changed.
-    const answer = this.#quarn.change(() => {
+    const answer = this.#quarn.records.asked(() => {
       const now = work();
       return now instanceof Promise ? now : keep(now);
     });
@@ -134,14 +136,20 @@ export function routes(quarn: Quarn): (router: ConnectRouter) => void {
           context: HandlerContext,
         ) => {
           const run = () => (work as Method)(request, context);
+          const { records } = quarn;
+          const { version } = records;
           try {
+            checkTexts(request);
             const answer = await (request.requestId
               ? kept.answer(`${name} ${request.requestId}`, method.output, run)
-              : quarn.change(run));
+              : records.asked(run));
+            // What is answered lasts; a repeated call may come before its first one is on the disk.
+            if (request.requestId || records.version !== version) await records.kept();
             // Those who watch are told of a change before its caller.
             await setImmediate();
             return answer;
-          } catch (error) {
+          } catch (failure) {
+            const error = unkept(failure);
             // Whoever called is told nothing of a fault in here.
             if (!(error instanceof ConnectError)) console.error(`${name} failed:`, error);
             throw error;

@@ -1,6 +1,7 @@
 import { beds } from "./beds/feature";
 import { clients } from "./clients/feature";
 import type { Feature } from "./feature";
+import { keeping } from "./keeping/feature";
 import { library } from "./library/feature";
 import { notices } from "./notices/feature";
 import { onshape } from "./onshape/feature";
@@ -26,4 +27,5 @@ export const FEATURES: readonly Feature[] = [
   notices,
   statistics,
   clients,
+  keeping,
 ];

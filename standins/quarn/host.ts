@@ -1,13 +1,17 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
-import { PORTS, whoAt } from "./ports";
+import { holdFolder } from "./keeping/folder-lock";
+import { replaceFile } from "./keeping/replace-file";
+import { PORTS } from "./ports";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
 import { serverOf } from "./server";
+
+const NOTE_AGAIN_MS = 30_000;
 
 export interface HostOptions {
   /** Opens /simulation beside the server's own token. */
@@ -21,19 +25,30 @@ export interface HostOptions {
   ports?: number[];
 }
 
-/**
- * Another program that still works on the same folder ends soon, or this one must not begin. Gives
- * the port it had, where other computers will look for this one.
- */
-async function waitForOthers(place: string): Promise<number[]> {
-  if (!existsSync(place)) return [];
-  const { id, port } = JSON.parse(readFileSync(place, "utf8")) as { id: string; port: number };
-  const giveUp = Date.now() + 15_000;
-  while ((await whoAt(port))?.id === id) {
-    if (Date.now() > giveUp) throw new Error(`a quarn with this data already runs at port ${port}`);
-    await new Promise((resolve) => setTimeout(resolve, 200));
+/** The port it had before, where other computers will look for it. */
+function lastPort(place: string): number[] {
+  try {
+    const { port } = JSON.parse(readFileSync(place, "utf8"));
+    return Number.isInteger(port) && port > 0 && port < 65_536 ? [port] : [];
+  } catch {
+    return [];
   }
-  return [port];
+}
+
+/** Notes the port for the next start, once there is room for that. */
+function notePort(quarn: Quarn, place: string, port: number): void {
+  const note = () => {
+    try {
+      replaceFile(place, JSON.stringify({ port }));
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  let isNoted = note();
+  quarn.every(NOTE_AGAIN_MS, () => {
+    if (!isNoted) isNoted = note();
+  });
 }
 
 async function listen(server: Server, ports: number[]): Promise<number> {
@@ -55,7 +70,7 @@ export async function host(folder: string, options: HostOptions = {}) {
   const { secret, seed = "empty", speed = 1, isAccount = false, ports } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const place = join(folder, "host.json");
-  const last = await waitForOthers(place);
+  const release = await holdFolder(folder);
   const quarn = new Quarn(folder, speed);
   quarn.isAccount = isAccount;
   if (!isSown(quarn)) await sow(quarn, seed);
@@ -63,16 +78,16 @@ export async function host(folder: string, options: HostOptions = {}) {
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  const port = await listen(server, ports ?? [...last, ...PORTS, 0]);
+  const port = await listen(server, ports ?? [...lastPort(place), ...PORTS, 0]);
   quarn.address = `http://127.0.0.1:${port}`;
-  writeFileSync(`${place}.new`, JSON.stringify({ id: quarn.identity.id, port }), { mode: 0o600 });
-  renameSync(`${place}.new`, place);
+  notePort(quarn, place, port);
   return {
     quarn,
     server,
     address: quarn.address,
     close(): void {
       quarn.close();
+      release();
       server.close();
       server.closeAllConnections();
     },

@@ -5,6 +5,7 @@ import { callAny, listPrinters, listQueue } from "./command-line";
 import { drawDemonstration } from "./draw";
 import { host } from "./host";
 import { PORTS, whoAt } from "./ports";
+import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
 import { VERSION } from "./version";
 
@@ -81,6 +82,6 @@ async function main([mode = "", ...args]: string[]): Promise<void> {
 }
 
 main(process.argv.slice(2)).catch((error: unknown) => {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(sentenceOf(unkept(error)));
   process.exit(1);
 });

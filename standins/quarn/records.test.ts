@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
@@ -43,6 +43,36 @@ test("after a crash each change is there whole or not at all", () => {
     again.records.close();
     const last = open(path);
     expect(last.things.get("d")).toEqual({ id: "d", says: "later" });
+    last.records.close();
+  }
+});
+
+test("a wrong bit costs the one record it is in, and the damaged file is kept", () => {
+  const folder = testFolder();
+  const path = join(folder, "records");
+  const { records, things } = open(path);
+  const ids = ["a", "b", "c", "d", "e"];
+  for (const id of ids) things.put({ id, says: `this is ${id}` });
+  records.tidy();
+  const later = readFileSync(path).length;
+  records.change(() => {
+    for (const id of ["f", "g"]) things.put({ id, says: "came later" });
+  });
+  records.close();
+  const whole = readFileSync(path);
+  for (let at = 0; at < later; at += 5) {
+    const damaged = Buffer.from(whole);
+    damaged.writeUInt8(damaged.readUInt8(at) ^ (1 << (at % 8)), at);
+    writeFileSync(path, damaged);
+    const again = open(path);
+    expect(again.things.list().filter(({ says }) => says === "came later")).toHaveLength(2);
+    expect(again.things.size).toBeGreaterThanOrEqual(ids.length + 1);
+    expect(readFileSync(join(folder, again.records.damaged))).toEqual(damaged);
+    rmSync(join(folder, again.records.damaged));
+    again.things.put({ id: "h", says: "after it" });
+    again.records.close();
+    const last = open(path);
+    expect([last.things.has("h"), last.records.damaged]).toEqual([true, ""]);
     last.records.close();
   }
 });

@@ -15,7 +15,9 @@ import {
   getTextEncoding,
   WireType,
 } from "@bufbuild/protobuf/wire";
-import { Journal, type Kept } from "./journal";
+import type { Kept } from "./keeping/frames";
+import { Journal } from "./keeping/journal";
+import { sentenceOf, unkept } from "./refusals";
 
 // Node writes short texts ten times as fast in its own way.
 configureTextEncoding({ ...getTextEncoding(), encodeUtf8: (text) => Buffer.from(text) });
@@ -195,18 +197,28 @@ function forgetUnchanged(old: Old): void {
  */
 export class Records {
   readonly #journal: Journal;
+  /** The name under which a damaged file was kept when this was opened; else empty. */
+  readonly damaged: string;
+  /** By table, the records that found no room on the disk yet. */
+  readonly #owed = new Map<string, Set<string>>();
+  /** Somebody waits for the change under way, and can be told that it was not kept. */
+  #isAsked = false;
+  /** Moves with every change. */
+  version = 0;
   readonly #found = new Map<string, Map<string, Uint8Array>>();
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #tables = new Map<string, Table<any>>();
   #old: Old | undefined;
   #isRenewing = false;
+  #isClosed = false;
   readonly #followers: ((touched: ReadonlySet<string>) => void)[] = [];
   /** Called once the change is written and everyone who listens was told of its records. */
   readonly #done: () => void;
 
   constructor(path: string, done: () => void = () => {}) {
-    const { journal, changes } = Journal.open(path);
+    const { journal, changes, aside } = Journal.open(path);
     this.#journal = journal;
+    this.damaged = aside;
     this.#done = done;
     for (const { table, id, bytes } of changes.flat()) {
       const rows = this.#found.get(table) ?? new Map<string, Uint8Array>();
@@ -234,7 +246,41 @@ export class Records {
     this.#followers.push(follower);
   }
 
-  /** Must not await inside; when `work` throws, nothing has changed. */
+  /** A change that somebody asked for: when it cannot be written down, nothing has changed. */
+  asked<R>(work: () => R): R {
+    const before = this.#isAsked;
+    this.#isAsked = true;
+    try {
+      return this.change(work);
+    } finally {
+      this.#isAsked = before;
+    }
+  }
+
+  /** Settles once all changes are where a power cut does not reach them. */
+  async kept(): Promise<void> {
+    this.settle();
+    await this.#journal.synced();
+  }
+
+  get isEmpty(): boolean {
+    return this.#found.size === 0 && [...this.#tables.values()].every(({ size }) => size === 0);
+  }
+
+  /** Whether changes wait for room on the disk. */
+  get isOwing(): boolean {
+    return this.#owed.size > 0;
+  }
+
+  /** Writes what found no room before. */
+  settle(): void {
+    if (this.isOwing) this.#append(new Map());
+  }
+
+  /**
+   * Must not await inside; when `work` throws, nothing has changed. What happens by itself cannot be
+   * refused: with a full disk it is written down later.
+   */
   change<R>(work: () => R): R {
     if (this.#old) return work();
     const old: Old = new Map();
@@ -298,9 +344,11 @@ export class Records {
         for (const [id, row] of table.rows) yield { table: name, id, bytes: row.bytes };
     };
     this.#journal.rewrite(everything.call(this));
+    this.#owed.clear();
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#journal.close();
   }
 
@@ -313,12 +361,39 @@ export class Records {
 
   #write(old: Old): void {
     if (this.#isRenewing) return;
+    const touched = new Map<string, string[]>();
+    for (const [table, rows] of old) if (rows.size) touched.set(table.name, [...rows.keys()]);
+    if (!touched.size) return;
+    this.version++;
+    try {
+      this.#append(touched);
+    } catch (error) {
+      if (this.#isAsked || this.#isClosed) throw error;
+      if (!this.isOwing) console.error(`what happens is written down later: ${sentenceOf(error)}`);
+      for (const [name, ids] of touched)
+        this.#owed.set(name, new Set([...(this.#owed.get(name) ?? []), ...ids]));
+    }
+  }
+
+  /** Writes these records as they are now, and those that are owed. */
+  #append(touched: Map<string, string[]>): void {
     const changes: Kept[] = [];
-    for (const [table, rows] of old)
-      for (const id of rows.keys())
-        changes.push({ table: table.name, id, bytes: table.rows.get(id)?.bytes });
-    if (!changes.length) return;
-    this.#journal.append(changes);
-    if (this.#journal.isStale) this.tidy();
+    for (const name of new Set([...this.#owed.keys(), ...touched.keys()])) {
+      const ids = new Set([...(this.#owed.get(name) ?? []), ...(touched.get(name) ?? [])]);
+      const rows = this.#tables.get(name)?.rows;
+      for (const id of ids) changes.push({ table: name, id, bytes: rows?.get(id)?.bytes });
+    }
+    try {
+      this.#journal.append(changes);
+    } catch (error) {
+      throw unkept(error);
+    }
+    this.#owed.clear();
+    if (!this.#journal.isStale) return;
+    try {
+      this.tidy();
+    } catch (error) {
+      console.error(`the records could not be written anew: ${error}`);
+    }
   }
 }

@@ -17,3 +17,16 @@ export function found<T>(thing: T | undefined, what: string): T {
 
 /** Why something failed, in the words for people. */
 export const sentenceOf = (error: unknown): string => ConnectError.from(error).rawMessage;
+
+/** Why something could not be written to the disk, in words for whoever asked for it. */
+export function unkept(error: unknown): Error {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  if (/^(ENOSPC|EDQUOT)$/.test(code))
+    return refusal(
+      "The disk that quarn writes to is full. Make room on it, then try again.",
+      Code.ResourceExhausted,
+    );
+  if (/^(EROFS|EACCES|EPERM|EIO)$/.test(code))
+    return refusal("quarn cannot write to the disk where it keeps its data", Code.Internal);
+  return error as Error;
+}

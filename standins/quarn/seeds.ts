@@ -8,7 +8,12 @@ export const isSeed = (name: unknown): name is Seed =>
 const seedOf = (quarn: Quarn) => quarn.note<Seed | "">("seed", "");
 
 /** Whether there are records; not when the program ended while it first made them. */
-export const isSown = (quarn: Quarn) => seedOf(quarn).value !== "";
+export function isSown(quarn: Quarn): boolean {
+  const seed = seedOf(quarn);
+  // Where some were damaged, the word for it may be missing, and the others must stay.
+  if (!seed.value && quarn.records.damaged && !quarn.records.isEmpty) seed.value = "empty";
+  return seed.value !== "";
+}
 
 /** Puts what `seed` begins with in the place of everything there is. */
 export async function sow(quarn: Quarn, seed: Seed): Promise<void> {

@@ -137,6 +137,8 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
       if (response.destroyed) return;
       console.error(`${request.method} ${request.url}: ${error}`);
       if (response.headersSent) response.destroy();
+      else if (error instanceof ConnectError)
+        answer(response, error.code === Code.ResourceExhausted ? 507 : 400, error.rawMessage);
       else answer(response, 400, error instanceof Error ? error.message : String(error));
     });
   });

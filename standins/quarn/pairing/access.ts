@@ -1,8 +1,9 @@
 import { randomBytes, randomInt } from "node:crypto";
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
 import { sha256 } from "../blobs";
+import { replaceFile } from "../keeping/replace-file";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
 import { refusal } from "../refusals";
@@ -22,8 +23,7 @@ function ownToken(folder: string): string {
   const kept = existsSync(path) ? readFileSync(path, "utf8").trim() : "";
   if (kept) return kept;
   const token = newToken();
-  writeFileSync(`${path}.new`, token, { mode: 0o600 });
-  renameSync(`${path}.new`, path);
+  replaceFile(path, token);
   return token;
 }
 

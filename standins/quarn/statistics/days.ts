@@ -1,3 +1,5 @@
+import { invalid } from "../refusals";
+
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 
@@ -14,7 +16,12 @@ export class Zone {
       second: "numeric",
       hourCycle: "h23",
     } as const;
-    this.#clock = new Intl.DateTimeFormat("en-US", { ...fields, ...time, timeZone: zone || "UTC" });
+    const timeZone = zone || "UTC";
+    try {
+      this.#clock = new Intl.DateTimeFormat("en-US", { ...fields, ...time, timeZone });
+    } catch {
+      throw invalid(`There is no time zone “${zone}”`);
+    }
   }
 
   /** How far its clock is ahead at that time. */

@@ -10,11 +10,15 @@ import {
 import { printersEver } from "../printers/former";
 import { linesBefore } from "../printers/log";
 import type { Quarn } from "../quarn";
+import { invalid } from "../refusals";
 import { FILAMENTS } from "../slicer/filaments";
 import { Zone } from "./days";
 
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
+
+/** Each day of a period takes its time to work out. */
+const LONGEST_PERIOD = 20 * 366 * 24 * HOUR;
 
 /** A plate that nobody says was cleared is taken to have been by then. */
 const LONGEST_WAIT = 14 * HOUR;
@@ -36,6 +40,10 @@ const shared = (a: Span, b: Span) => Math.max(0, Math.min(a.to, b.to) - Math.max
 
 /** What each printer did from `from` to `to`, cut into days as a clock in `zone` cuts them. */
 export function statistics(quarn: Quarn, from: number, to: number, zoneName: string) {
+  const now = quarn.clock.now();
+  // Clocks of two computers differ a little.
+  if (to > now + 24 * HOUR) throw invalid("There are no statistics of days to come");
+  if (from && from < now - LONGEST_PERIOD) throw invalid("Statistics go back 20 years at most");
   const zone = new Zone(zoneName);
   const byPrinter = new Map<string, Job[]>();
   for (const job of quarn.jobs.list()) {
@@ -45,7 +53,7 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
     else byPrinter.set(job.printerId, [job]);
   }
   // To the minute, so that asking twice gives the same.
-  const end = to || Math.floor(quarn.clock.now() / MINUTE) * MINUTE;
+  const end = to || Math.floor(now / MINUTE) * MINUTE;
   const first = Math.min(
     end,
     ...[...byPrinter.values()].flat().map((job) => Number(job.startedAt)),

@@ -1,0 +1,173 @@
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fdatasync,
+  fsyncSync,
+  ftruncateSync,
+  linkSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from "node:fs";
+import { basename, dirname } from "node:path";
+import { promisify } from "node:util";
+import { encode, type Kept, readFrames } from "./frames";
+
+const sync = promisify(fdatasync);
+
+/** Writes all of it: a single write may take less. */
+function write(file: number, bytes: Uint8Array): void {
+  let at = 0;
+  while (at < bytes.length) at += writeSync(file, bytes, at);
+}
+
+/** Has a folder remember a file's new name, where the system lets a program see to that. */
+function syncFolder(folder: string): void {
+  if (process.platform === "win32") return;
+  const file = openSync(folder, "r");
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+/** Keeps a damaged file under another name, and gives that. */
+function setAside(path: string): string {
+  const when = new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
+  const aside = `${path} damaged ${when}`;
+  try {
+    linkSync(path, aside);
+  } catch {
+    copyFileSync(path, aside);
+  }
+  return basename(aside);
+}
+
+/**
+ * A file to which every change is appended as one checked frame, so that after a crash each change
+ * is there whole or not at all. Now and then it is written anew with only what still holds.
+ */
+export class Journal {
+  readonly #path: string;
+  #file: number;
+  #size: number;
+  /** The size at which it is worth writing anew. */
+  #limit = 0;
+  /** How many changes were appended, and how many of them are safe from a power cut. */
+  #appended = 0;
+  #safe = 0;
+  #syncing: Promise<void> | undefined;
+
+  private constructor(path: string, file: number, size: number) {
+    this.#path = path;
+    this.#file = file;
+    this.#size = size;
+  }
+
+  /** `aside` names the file that a damaged journal was kept as; it goes on with what could be read. */
+  static open(path: string): { journal: Journal; changes: Kept[][]; aside: string } {
+    const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
+    const { changes, isDamaged, size } = readFrames(bytes);
+    const aside = isDamaged ? setAside(path) : "";
+    const file = openSync(path, "a", 0o600);
+    if (!isDamaged && size < bytes.length) ftruncateSync(file, size);
+    return { journal: new Journal(path, file, isDamaged ? bytes.length : size), changes, aside };
+  }
+
+  append(changes: Kept[]): void {
+    const frame = encode(changes);
+    try {
+      write(this.#file, frame);
+    } catch (error) {
+      // Later frames must not follow a torn one.
+      ftruncateSync(this.#file, this.#size);
+      throw error;
+    }
+    this.#size += frame.length;
+    this.#appended++;
+  }
+
+  /** Settles once all that was appended is on the disk. Those who ask at the same time share a write. */
+  async synced(): Promise<void> {
+    const asked = this.#appended;
+    while (this.#safe < asked) {
+      this.#syncing ??= this.#sync().finally(() => {
+        this.#syncing = undefined;
+      });
+      await this.#syncing;
+    }
+  }
+
+  async #sync(): Promise<void> {
+    const appended = this.#appended;
+    try {
+      await sync(this.#file);
+    } catch (error) {
+      // Written anew meanwhile, all of it is on the disk, and the file that was asked about closed.
+      if (this.#safe < appended) throw error;
+    }
+    this.#safe = Math.max(this.#safe, appended);
+  }
+
+  /** Whether most of the file tells of what no longer holds. */
+  get isStale(): boolean {
+    return this.#size > this.#limit;
+  }
+
+  rewrite(everything: Iterable<Kept>): void {
+    const fresh = `${this.#path}.new`;
+    let size = 0;
+    try {
+      size = this.#writeAll(fresh, everything);
+    } catch (error) {
+      // The file in use goes on, and gets the room.
+      rmSync(fresh, { force: true });
+      this.#limit = 2 * this.#size;
+      throw error;
+    }
+    // Some systems rename nothing onto a file that is open.
+    closeSync(this.#file);
+    try {
+      renameSync(fresh, this.#path);
+      syncFolder(dirname(this.#path));
+      this.#size = size;
+      this.#safe = this.#appended;
+    } finally {
+      this.#file = openSync(this.#path, "a", 0o600);
+    }
+    this.#limit = 2 * size + 16 * 1024 * 1024;
+  }
+
+  #writeAll(path: string, everything: Iterable<Kept>): number {
+    const file = openSync(path, "w", 0o600);
+    let size = 0;
+    let frames: Buffer[] = [];
+    const flush = () => {
+      const bytes = Buffer.concat(frames);
+      write(file, bytes);
+      size += bytes.length;
+      frames = [];
+    };
+    try {
+      // Each in a frame of its own, so that damage takes no others along.
+      for (const kept of everything) if (frames.push(encode([kept])) === 1000) flush();
+      flush();
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+    return size;
+  }
+
+  close(): void {
+    closeSync(this.#file);
+    // Another file may get this number next.
+    this.#file = -1;
+    // Whoever still waits cannot be told more.
+    this.#safe = this.#appended;
+  }
+}

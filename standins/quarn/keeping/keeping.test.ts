@@ -1,0 +1,102 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Code } from "@connectrpc/connect";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { BedService, NotificationService } from "../../../protocol";
+import { host } from "../host";
+import { testFolder, testQuarn } from "../test-quarn";
+import { holdFolder } from "./folder-lock";
+
+afterEach(() => {
+  disk.isFull = false;
+});
+
+const disk = vi.hoisted(() => ({ isFull: false, syncs: [] as (() => void)[] }));
+
+vi.mock("node:fs", async (original) => {
+  const real = await original<typeof import("node:fs")>();
+  return {
+    ...real,
+    writeSync: (...args: Parameters<typeof real.writeSync>) => {
+      if (disk.isFull) throw Object.assign(new Error("no space left"), { code: "ENOSPC" });
+      return real.writeSync(...args);
+    },
+    fdatasync: (_file: number, done: (error: null) => void) =>
+      void disk.syncs.push(() => done(null)),
+  };
+});
+
+/** The disk writes whatever it is given, at once. */
+function writeAlways() {
+  const timer = setInterval(() => disk.syncs.splice(0).map((done) => done()), 1);
+  onTestFinished(() => clearInterval(timer));
+}
+
+test("with a full disk nothing is changed that cannot be kept, and prints go on", async () => {
+  writeAlways();
+  const { quarn, client, folder, close } = await testQuarn();
+  const beds = client(BedService);
+  const count = async () => (await beds.listBeds({})).beds.length;
+  await beds.createBed({});
+  disk.isFull = true;
+  await expect(beds.createBed({})).rejects.toMatchObject({
+    code: Code.ResourceExhausted,
+    rawMessage: expect.stringContaining("is full"),
+  });
+  expect(await count()).toBe(1);
+  const layers = quarn.note("layers", 0);
+  layers.value = 7;
+  expect(layers.value).toBe(7);
+
+  disk.isFull = false;
+  await beds.createBed({});
+  close();
+  const again = await testQuarn({ folder });
+  expect(again.quarn.note("layers", 0).value).toBe(7);
+  expect((await again.client(BedService).listBeds({})).beds).toHaveLength(2);
+});
+
+test("a change is answered once it is on the disk, together with others of that moment", async () => {
+  const { client } = await testQuarn();
+  const beds = client(BedService);
+  disk.syncs.length = 0;
+  let answered = 0;
+  const calls = Array.from({ length: 4 }, async () => {
+    await beds.createBed({});
+    answered++;
+  });
+  await vi.waitFor(async () => expect((await beds.listBeds({})).beds).toHaveLength(4));
+  expect([answered, disk.syncs.length]).toEqual([0, 1]);
+  disk.syncs.pop()?.();
+  await vi.waitFor(() => expect(disk.syncs.length + answered).toBeGreaterThan(0));
+  disk.syncs.pop()?.();
+  await Promise.all(calls);
+});
+
+test("one quarn holds its folder, and starts whatever its port file says", async () => {
+  writeAlways();
+  const folder = testFolder();
+  for (const text of ["", "{", "null", '{"port":"far"}']) {
+    writeFileSync(join(folder, "host.json"), text);
+    const running = await host(folder, { ports: [0] });
+    await expect(holdFolder(folder, 0)).rejects.toThrow("Another quarn");
+    running.close();
+  }
+  (await holdFolder(folder))();
+});
+
+test("a person hears of damaged records", async () => {
+  writeAlways();
+  const { folder, quarn, client, close } = await testQuarn();
+  await client(BedService).createBed({});
+  quarn.records.tidy();
+  close();
+  const path = join(folder, "records");
+  const bytes = readFileSync(path);
+  bytes.writeUInt8(bytes.readUInt8(30) ^ 4, 30);
+  writeFileSync(path, bytes);
+  const again = await testQuarn({ folder });
+  const { notifications } = await again.client(NotificationService).listNotifications({});
+  expect(notifications[0]?.body).toContain("records damaged");
+  expect((await again.client(BedService).listBeds({})).beds).toHaveLength(1);
+});
