@@ -94,24 +94,29 @@ export class ElementParts {
   }
 
   async add(): Promise<void> {
-    const { chosen, picks } = this;
+    const { picks } = this;
     const { place, branch, element } = this.#browser;
+    const chosen = this.chosen.map((card) => ({ card, way: picks.way(card) }));
     if (chosen.length === 0 || this.adding || !place.doc || !branch || !element) return;
     const name = this.#browser.document.data?.document?.name || place.doc.name;
     const open = { document: { id: place.doc.id, name }, branch, name: element.name };
-    const parts = chosen.map((card) => {
-      const way = picks.way(card);
-      return { ref: refOf(way.parts[0], open), name: takenName(way), copies: picks.count(card) };
-    });
+    const parts = chosen.map(({ card, way }) => ({
+      ref: refOf(way.parts[0], open),
+      name: takenName(way),
+      copies: picks.count(card),
+    }));
+    const added = (failed: readonly number[]) => {
+      for (const [i, { card, way }] of chosen.entries())
+        if (!failed.includes(i)) picks.added(card, way);
+    };
     this.adding = true;
     this.error = "";
     try {
       await this.#to().addOnshape(parts);
-      picks.added(chosen);
+      added([]);
     } catch (failure) {
       if (failure instanceof Cancelled) return;
-      if (failure instanceof SomeFailed)
-        picks.added(chosen.filter((_, i) => !failure.failed.includes(i)));
+      if (failure instanceof SomeFailed) added(failure.failed);
       if (this.#gone) refusedHere(failure);
       this.error = message(failure);
     } finally {

@@ -60,13 +60,12 @@ export class Picks {
     return cards.filter((card) => this.has(card) && this.count(card) > 0);
   }
 
-  /** These are where they were to go. */
-  added(cards: readonly PartCard[]): void {
-    for (const card of cards) {
-      this.#brought.add(this.way(card).key);
-      this.#counts.delete(card.key);
-    }
-    this.tick(cards, false);
+  /** A part made that way is where it was to go. What was chosen of it since stays chosen. */
+  added(card: PartCard, way: PartKind): void {
+    this.#brought.add(way.key);
+    if (this.way(card).key !== way.key) return;
+    this.#counts.delete(card.key);
+    this.#ticked.delete(card.key);
   }
 
   isInLibrary(way: PartKind): boolean {

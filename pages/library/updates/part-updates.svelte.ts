@@ -1,0 +1,85 @@
+import { untrack } from "svelte";
+import type { Entry, PartBed, UpdatePartResponse } from "../../../protocol";
+import { message } from "../../data/formats";
+import { toast } from "../../kit/floating/toasts.svelte";
+import { library } from "../../server/transport";
+import { type Outcome, outcomeOf } from "./outcome";
+import { needsCheck } from "./update-words";
+
+/** What has become of a part at its source. Made while the component that shows it is built. */
+export class PartUpdates {
+  readonly #given: () => Entry;
+  readonly #onrefresh: (entry: Entry) => void;
+
+  /** A newer record of the part, until the page has one itself. */
+  #newer = $state.raw<{ entry: Entry; than: Entry }>();
+  readonly entry = $derived.by(() => {
+    const given = this.#given();
+    return this.#newer?.than === given ? this.#newer.entry : given;
+  });
+
+  checking = $state(false);
+  /** Why the last check failed. */
+  failure = $state("");
+  /** The beds to choose from, while they are asked about. */
+  beds = $state.raw<PartBed[]>([]);
+  /** What is to be looked at after the last update. */
+  outcome = $state.raw<Outcome>();
+
+  constructor(given: () => Entry, onrefresh: (entry: Entry) => void) {
+    this.#given = given;
+    this.#onrefresh = onrefresh;
+    // A check changes the library, and with it the part's record: only another part is checked anew.
+    const id = $derived(given().id);
+    $effect(() => {
+      void id;
+      untrack(() => this.#open());
+    });
+  }
+
+  #open(): void {
+    this.checking = false;
+    this.failure = "";
+    this.beds = [];
+    this.outcome = undefined;
+    if (needsCheck(this.entry, Date.now())) void this.check();
+  }
+
+  async check(): Promise<void> {
+    const { id } = this.entry;
+    const isShown = () => this.#given().id === id;
+    this.checking = true;
+    this.failure = "";
+    try {
+      const { entries } = await library.checkPartUpdates({ entryIds: [id] });
+      const entry = entries.find((one) => one.id === id);
+      if (entry && isShown()) this.#take(entry);
+    } catch (failure) {
+      if (isShown()) this.failure = message(failure);
+    }
+    if (isShown()) this.checking = false;
+  }
+
+  #take(entry: Entry): void {
+    this.#newer = { entry, than: this.#given() };
+    this.#onrefresh(entry);
+  }
+
+  /** Brings in the part as it now is, once it is known which of the beds that hold it take it. */
+  async get(): Promise<void> {
+    this.outcome = undefined;
+    const { id } = this.entry;
+    const { beds } = await library.listPartBeds({ entryId: id });
+    if (this.#given().id !== id) return;
+    if (beds.length > 0) this.beds = beds;
+    else this.done(await library.updatePart({ entryId: id, bedIds: [] }), id);
+  }
+
+  done(answer: UpdatePartResponse, id: string): void {
+    const outcome = outcomeOf(answer);
+    toast({ text: outcome.summary });
+    if (this.#given().id !== id) return;
+    if (outcome.failed || outcome.replaced) this.outcome = outcome;
+    if (answer.entry) this.#take(answer.entry);
+  }
+}
