@@ -47,3 +47,52 @@ test("a card shows its plate cut at the layer being printed, and opening it larg
   await expect.poll(() => coloursOf(large)).not.toEqual(cut);
   await sheet.getByText("0.20 mm").waitFor();
 });
+
+/** Where the middle of all that is lemon yellow is seen. */
+const yellow = (view: Locator) =>
+  view.evaluate((canvas: HTMLCanvasElement) => {
+    const { width, height } = canvas;
+    const pen = new OffscreenCanvas(width, height).getContext("2d");
+    if (!pen) throw new Error("Nothing can be drawn on.");
+    pen.drawImage(canvas, 0, 0);
+    const { data } = pen.getImageData(0, 0, width, height);
+    const sum = { x: 0, y: 0, count: 0 };
+    for (let i = 0; i < data.length; i += 4) {
+      const [red = 0, green = 0, blue = 0] = data.subarray(i, i + 3);
+      if (Math.min(red, green) < blue + 80) continue;
+      sum.x += (i / 4) % width;
+      sum.y += Math.floor(i / 4 / width);
+      sum.count++;
+    }
+    const { left, top } = canvas.getBoundingClientRect();
+    const scale = canvas.clientWidth / width;
+    return {
+      x: left + (sum.x / sum.count) * scale,
+      y: top + (sum.y / sum.count) * scale,
+    };
+  });
+
+test("a part goes along with the pointer, and is saved where it is let go", async () => {
+  type Bed = { id: string; title: string; items: { placement: { x: number; y: number } }[] };
+  const vase = async () => {
+    const { list } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+    const bed = list.find(({ title }) => title === "Fluted vase");
+    if (!bed) throw new Error("There is no vase.");
+    return { id: bed.id, place: bed.items[0]?.placement };
+  };
+  const { id, place } = await vase();
+  await app.go(`/bed/${id}`);
+  const view = app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
+  await isDrawn(view);
+  const from = await yellow(view);
+  await app.window.mouse.move(from.x, from.y);
+  await app.window.mouse.down();
+  await app.window.mouse.move(from.x + 30, from.y + 20, { steps: 3 });
+  await app.window.mouse.move(from.x + 60, from.y + 20);
+  await expect.poll(async () => (await yellow(view)).x - from.x).toBeGreaterThan(45);
+  expect((await vase()).place).toEqual(place);
+  await app.window.mouse.up();
+  await expect.poll(async () => (await vase()).place?.x).toBeGreaterThan((place?.x ?? 0) + 15);
+  await app.desktop({ do: "menu", item: "Edit/Undo" });
+  await expect.poll(async () => (await vase()).place).toEqual(place);
+});
