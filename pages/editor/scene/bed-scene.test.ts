@@ -47,6 +47,16 @@ test("a part follows the pointer, and is told once when it is let go", async () 
   expect(at.told.change).toHaveBeenCalledOnce();
 });
 
+test("a part that is dragged towards the horizon stays near the plates", async () => {
+  await open(plate("A", part("cube1", 50, 50)));
+  at.view.camera.position.set(100, -400, 25);
+  at.view.controls.update();
+  at.press(at.seen("cube1", ...TOP));
+  at.move(at.onPage(new Vector3(60, 1e6, 20)));
+  // Held by its middle, 100 mm behind the plate.
+  expect(at.place("cube1")[1]).toBe(290);
+});
+
 test.each(["pointercancel", "Escape"])("%s ends a drag with the parts put back", async (how) => {
   await open(plate("A", part("cube1", 50, 50)), plate("B"));
   const to = drag("cube1", 260, 0);

@@ -1,9 +1,12 @@
-import { Plane, Vector3 } from "three";
+import { Box3, Plane, Vector3 } from "three";
 import { UP } from "../../view3d/framing";
 import type { PartView } from "./part-view";
 import type { Press } from "./pointer";
 import type { Hit, Stage } from "./stage";
 import { round } from "./turns";
+
+/** So far beside the plates a part can be dragged, in mm: towards the horizon, a pixel is miles. */
+const BESIDE = 100;
 
 interface Told {
   moved: () => void;
@@ -21,6 +24,7 @@ export class PartDrag implements Press {
   readonly #from: Vector3;
   /** Dragged parts slide level, at the height at which they are held. */
   readonly #plane: Plane;
+  readonly #reach: Box3;
   /** Where each part's low corner was in the view. */
   readonly #starts: Map<PartView, { x: number; y: number }>;
   #moved = false;
@@ -30,6 +34,12 @@ export class PartDrag implements Press {
     this.#told = told;
     this.#from = point;
     this.#plane = new Plane().setFromNormalAndCoplanarPoint(UP, point);
+    this.#reach = new Box3();
+    for (const { at, shape } of stage.slots) {
+      this.#reach.expandByPoint(new Vector3(at.x, at.y, 0));
+      this.#reach.expandByPoint(new Vector3(at.x + shape.width, at.y + shape.depth, 0));
+    }
+    this.#reach.expandByScalar(BESIDE).expandByPoint(point);
     this.#starts = new Map(
       parts.map((view) => {
         const { at } = view.slot;
@@ -51,7 +61,7 @@ export class PartDrag implements Press {
       // They show the parts where they were.
       this.#stage.supports.hideSlices(true);
     }
-    const { x, y } = at.sub(this.#from);
+    const { x, y } = at.clamp(this.#reach.min, this.#reach.max).sub(this.#from);
     for (const view of this.#present) {
       const start = this.#starts.get(view);
       if (start) this.#stage.carry(view, start.x + x, start.y + y);
