@@ -6,6 +6,7 @@ import type { PartMesh } from "../../view3d/part-mesh";
 import type { SupportRequest } from "../../view3d/supports/wants";
 import { pickable } from "../../view3d/triangles";
 import { type Footprint, turning } from "../footprint";
+import { haloOf } from "./halo";
 import type { PlateSlot } from "./plate-slot";
 import type { PartShape } from "./records";
 import { type Lying, SupportMarks } from "./support-marks";
@@ -65,6 +66,7 @@ export class PartView {
   #worn = "";
   #look = "";
   #standing = resting;
+  #halo: Mesh | undefined;
 
   constructor(shape: PartShape, slot: PlateSlot, redraw: () => void) {
     this.id = shape.id;
@@ -90,6 +92,7 @@ export class PartView {
     this.#worn = sha;
     this.lost = false;
     this.mesh.geometry = part.geometry;
+    if (this.#halo) this.#halo.geometry = part.geometry;
     pickable(this.mesh, part.tris);
     this.#creases.reset();
     this.#look = "";
@@ -169,6 +172,13 @@ export class PartView {
     if (hovered) color = HOVER;
     if (chosen) color = ACCENT;
     this.#creases.show(color, edged && this.part !== undefined);
+    if (chosen && !this.#halo) {
+      this.#halo = haloOf(this.mesh);
+      this.mesh.add(this.#halo);
+    } else if (!chosen) {
+      this.#halo?.removeFromParent();
+      this.#halo = undefined;
+    }
   }
 
   dispose(): void {
