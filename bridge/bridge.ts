@@ -32,6 +32,8 @@ export interface Bridge {
   /** Answers why it could not join, in a sentence, or an empty text. */
   joinQuarn(address: string, code: string): Promise<string>;
   useThisComputer(): Promise<void>;
+  /** Why the quarn of this computer does not run; empty while nothing is known to be wrong. */
+  hostTrouble(): Promise<string>;
   accountServer(): Promise<string>;
   signInToAccount(server: string): Promise<void>;
   signOutOfAccount(): Promise<void>;

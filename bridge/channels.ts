@@ -9,6 +9,7 @@ export const requests = {
   findQuarns: "quarn:find-quarns",
   joinQuarn: "quarn:join-quarn",
   useThisComputer: "quarn:use-this-computer",
+  hostTrouble: "quarn:host-trouble",
   pickFolder: "quarn:pick-folder",
   pickFiles: "quarn:pick-files",
   places: "quarn:places",

@@ -26,6 +26,7 @@ import { fitPanel, hidePanel } from "./panel";
 import { saveBlob } from "./save-blob";
 import { serve } from "./serve";
 import { findQuarns } from "./server/find";
+import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 
@@ -37,6 +38,7 @@ export function serveOperations() {
       findQuarns,
       joinQuarn: (address, code) => join(String(address), String(code)),
       useThisComputer,
+      hostTrouble,
       accountServer,
       signInToAccount: signIn,
       signOutOfAccount: signOut,

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, test } from "vitest";
@@ -69,4 +69,15 @@ test("someone with a new printer gets from an empty computer to the first bed", 
   await titled("quarn is ready");
   await press("Make a bed");
   await titled("New bed");
+});
+
+test("someone whose quarn cannot start is told why, and can try again", async () => {
+  writeFileSync(join(data, "host"), "a file where its folder should be");
+  await open();
+  await press("Use standalone on this computer");
+  await says("quarn did not start on this computer.");
+  rmSync(join(data, "host"));
+  await press("Try again");
+  // The page begins anew once quarn runs here.
+  await says("Nothing to do here: quarn found it.");
 });

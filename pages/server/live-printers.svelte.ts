@@ -1,11 +1,14 @@
 import type { Printer } from "../../protocol";
 import { keep } from "./compare";
+import { trouble } from "./freshness";
 import { printers as service } from "./transport";
 
-/** How soon a printer list that failed is asked again while a change waits for it. */
+/** How soon a printer list that failed is asked again. */
 const RETRY_MS = 5000;
 /** What the stream tells within this is shown together: printers may report faster than a page draws. */
 const FRAME_MS = 16;
+
+const NONE = { problem: "", detail: "" };
 
 interface Change {
   id: string;
@@ -16,15 +19,21 @@ interface Change {
 
 const isTaken = ({ after }: Change) => after >= 0;
 
-const byName = new Intl.Collator();
+const names = new Intl.Collator();
+const inOrder = (printers: Printer[]) =>
+  printers.sort((a, b) => names.compare(a.name, b.name) || names.compare(a.id, b.id));
 
 /** Every printer as the server last told it, with the person's changes laid over it. */
 export class LivePrinters {
   told = $state.raw<Printer[]>([]);
   /** A whole list has come once. */
   known = $state(false);
+  /** Why the last list could not be read, until one is. */
+  trouble = $state.raw(NONE);
   shown = $derived.by(() =>
-    this.#changes.length === 0 ? this.told : this.told.map((printer) => this.#changed(printer)),
+    this.#changes.length === 0
+      ? this.told
+      : inOrder(this.told.map((printer) => this.#changed(printer))),
   );
 
   #changes = $state.raw<Change[]>([]);
@@ -68,7 +77,7 @@ export class LivePrinters {
     const told = new Map(this.told.map((printer) => [printer.id, printer]));
     for (const [id, printer] of this.#coming) told.set(id, printer);
     this.#coming.clear();
-    this.told = keep(this.told, [...told.values()]);
+    this.told = keep(this.told, inOrder([...told.values()]));
   }
 
   /** Lists every printer again; a failure leaves those shown. */
@@ -84,9 +93,10 @@ export class LivePrinters {
       const newer = this.told.filter(({ id }) => (this.#reportOf.get(id) ?? 0) > reports);
       const listed = new Map([...printers, ...newer].map((printer) => [printer.id, printer]));
       this.#take([...listed.values()], list);
-    } catch {
-      // A change the server took covers its printer until a list comes, so one must.
-      if (!this.#changes.some(isTaken)) return;
+    } catch (error) {
+      if (list < this.#taken) return;
+      // What it would have told, as that a printer is gone, nothing else tells, so one must come.
+      this.trouble = trouble(error);
       clearTimeout(this.#retry);
       this.#retry = setTimeout(() => this.refresh(), RETRY_MS);
     }
@@ -94,10 +104,9 @@ export class LivePrinters {
 
   #take(printers: Printer[], list: number): void {
     this.#taken = Math.max(this.#taken, list);
-    this.told = keep(
-      this.told,
-      printers.sort((a, b) => byName.compare(a.name, b.name)),
-    );
+    clearTimeout(this.#retry);
+    this.trouble = NONE;
+    this.told = keep(this.told, inOrder(printers));
     this.#drop((change) => isTaken(change) && change.after < list);
     this.known = true;
   }

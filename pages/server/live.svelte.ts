@@ -118,14 +118,16 @@ export class Live {
 
   /** How current the printers are. */
   get fresh(): Freshness {
-    const problem = this.unreachable ? UNREACHABLE : "";
-    return { at: this.heardAt, problem, detail: this.problem };
+    const { problem, detail } = this.#printers.trouble;
+    return this.unreachable
+      ? { at: this.heardAt, problem: UNREACHABLE, detail: this.problem }
+      : { at: this.heardAt, problem, detail: this.problem || detail };
   }
   get queueFresh(): Freshness {
     return combine(freshOf(this.#queued, this), this.bedsFresh);
   }
   get bedsFresh(): Freshness {
-    return freshOf(this.#beds.beds, this);
+    return combine(freshOf(this.#beds.beds, this), freshOf(this.#beds.folders, this));
   }
 
   printer(id: string): Printer | undefined {

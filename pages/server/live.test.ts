@@ -39,6 +39,8 @@ class Server {
   folderCalls = 0;
   queueCalls: number[] = [];
   bedsFail = false;
+  foldersFail = false;
+  folderName = "old";
   printersAnswer = async () => this.printers;
   #events: Event[] = [];
   #wake = () => {};
@@ -89,7 +91,8 @@ class Server {
     router.service(FolderService, {
       listFolders: () => {
         this.folderCalls++;
-        return { folders: [{ id: "folder" }] };
+        if (this.foldersFail) throw new ConnectError("busy", Code.Internal);
+        return { folders: [{ id: "folder", name: this.folderName }] };
       },
     });
     router.service(QueueService, {
@@ -132,7 +135,7 @@ test("a stream's printers are the whole list once the first change has come", as
   expect([names(), live.printersKnown]).toEqual([["a", "b", "c"], true]);
   await server.say(printer("b", { online: true }), printer("0"));
   await pass(16);
-  expect(names()).toEqual(["a", "b", "c", "0"]);
+  expect(names()).toEqual(["0", "a", "b", "c"]);
   expect(live.printer("b")?.online).toBe(true);
   await server.hangUp();
   await pass(1000);
@@ -292,6 +295,13 @@ test("a printer's change outlasts lists that were asked for before it was taken"
   expect([plateClear(), names()]).toEqual([false, ["b", "renamed"]]);
 });
 
+test("printers stand by their names, also when one is renamed elsewhere", async () => {
+  await start(printer("a"), printer("b"));
+  await server.say(printer("a", { name: "c" }));
+  await pass(20);
+  expect(names()).toEqual(["b", "c"]);
+});
+
 test("a refused change of a printer is taken back", async () => {
   await start(printer("a"));
   const refused = live.changePrinter(
@@ -324,4 +334,25 @@ test("a taken change does not cover its printer for ever when the list after it 
   await pass(1000);
   await server.say(printer("a"), change(Topic.UNSPECIFIED));
   expect(plateClear()).toBe(false);
+});
+
+test("a list whose read failed is read until one succeeds, and says so meanwhile", async () => {
+  const failing = async () => {
+    throw new ConnectError("busy", Code.Internal);
+  };
+  await start(printer("a"), printer("b"));
+  server.printersAnswer = failing;
+  server.foldersFail = true;
+  server.folderName = "new";
+  await server.say(change(Topic.PRINTERS), change(Topic.BEDS, "folder"));
+  await pass(1000);
+  expect([live.fresh.problem, live.bedsFresh.problem]).toEqual([
+    "Couldn't refresh",
+    "Couldn't refresh",
+  ]);
+  server.printersAnswer = async () => [{ id: "a", name: "a" }];
+  server.foldersFail = false;
+  await pass(6000);
+  expect([names(), live.folders[0]?.name]).toEqual([["a"], "new"]);
+  expect([live.fresh.problem, live.bedsFresh.problem]).toEqual(["", ""]);
 });

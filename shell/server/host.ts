@@ -17,6 +17,8 @@ export interface Announcement {
 /** How long calls wait for a program that has started and says nothing. */
 const PATIENCE = 10_000;
 
+const REPAIR = "Install quarn anew, or use another computer's quarn.";
+
 let ready: (announcement: Announcement) => unknown = () => {};
 let starting = Promise.resolve();
 
@@ -25,14 +27,25 @@ export const hostStarted = () => starting;
 
 const log = () => programLog("host.log");
 
+/** As much of what a program said last is kept, in characters. */
+const LAST_WORDS = 400;
+
+let trouble = "";
+
+/** Why the program does not serve, in sentences; empty while nothing is known to be wrong. */
+export const hostTrouble = () => trouble;
+
 const host = new KeptProgram(launch, (error) => {
   log().write(`quarn host could not be started: ${error}\n`);
+  trouble = `Its program could not be started: ${textOf(Object(error).message) || error}. ${REPAIR}`;
 });
 
 /** Has this computer be a quarn. `announced` is called at every start of the program. */
 export function startHost(announced: typeof ready) {
   ready = announced;
-  if (!host.runs()) host.start();
+  if (host.runs()) return;
+  trouble = "";
+  host.start();
 }
 
 export const stopHost = () => host.stop();
@@ -40,7 +53,12 @@ export const hostRuns = () => host.runs();
 
 function launch(): ChildProcess | undefined {
   const child = startBinary(["host", "-data", userFile("host"), "-with-app"], log);
+  if (!child) trouble = `Its program is missing: a virus scanner may have taken it. ${REPAIR}`;
   if (!child?.stdout) return child;
+  let said = "";
+  child.stderr?.on("data", (text) => {
+    said = `${said}${text}`.slice(-LAST_WORDS);
+  });
   let started = () => {};
   starting = new Promise((done) => {
     started = done;
@@ -53,6 +71,8 @@ function launch(): ChildProcess | undefined {
   child.once("exit", (code) => {
     started();
     log().write(`quarn host exited (${code})\n`);
+    const why = said.trim().split("\n").at(-1);
+    trouble = `Its program ended by itself${why ? `: ${why}` : ` (${code})`}. It is tried again and again.`;
   });
   return child;
 }
@@ -63,5 +83,7 @@ export const announcedIn = (line: string) => textOf(objectIn(line)?.server);
 async function announce(child: ChildProcess, server: string) {
   const token = await readFile(userFile("host", "app.token"), "utf8").catch(() => "");
   // While the token was read, this host may have been told to end.
-  if (token.trim() && host.runs(child)) await ready({ server, token: token.trim() });
+  if (!token.trim() || !host.runs(child)) return;
+  trouble = "";
+  await ready({ server, token: token.trim() });
 }

@@ -16,7 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { surroundings } from "../surroundings";
 import { linkCommand } from "./binary";
 import { findQuarns, parseFound } from "./find";
-import { announcedIn, hostStarted, startHost, stopHost } from "./host";
+import { announcedIn, hostStarted, hostTrouble, startHost, stopHost } from "./host";
 
 const desk = vi.hoisted(() => ({ folder: "" }));
 
@@ -63,6 +63,25 @@ test("the host announces itself with its token, and ends when its input does", a
     expect(log).toContain("host -data -with-app");
     expect(log).toContain("quarn host exited (0)\n");
   });
+});
+
+test("a host that cannot run says why, until it is started anew", async () => {
+  const folder = file("resources", "bin");
+  const cases: [() => void, string][] = [
+    [() => rmSync(folder, { recursive: true, force: true }), "missing"],
+    [() => chmodSync(join(folder, "quarn"), 0o644), "EACCES"],
+    [
+      () => program("echo 'first words' >&2; echo 'The disk is full' >&2; exit 1"),
+      "The disk is full",
+    ],
+  ];
+  for (const [damage, why] of cases) {
+    program("exit 0");
+    damage();
+    startHost(vi.fn());
+    await vi.waitFor(() => expect(hostTrouble()).toContain(why));
+    stopHost();
+  }
 });
 
 test("only an object that names its server announces a host", () => {

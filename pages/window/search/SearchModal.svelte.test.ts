@@ -15,6 +15,7 @@ test("the keys go round the results, and each new text begins at the first", () 
   });
   const props = $state({
     query: "l",
+    problem: "",
     results: ["Lamp", "Lid", "Lock"].map(found),
     start: { title: "Search", detail: "" },
     onpick: vi.fn(),
@@ -44,5 +45,9 @@ test("the keys go round the results, and each new text begins at the first", () 
   expect([key("ArrowDown"), key("Enter")]).toEqual([undefined, undefined]);
   expect(props.onpick).toHaveBeenCalledOnce();
   expect(document.body.textContent).toContain("Nothing found for “lo”");
+  props.problem = "quarn is away";
+  flushSync();
+  expect(document.body.textContent).not.toContain("Nothing found");
+  expect(document.body.textContent).toContain("quarn is away");
   unmount(modal);
 });

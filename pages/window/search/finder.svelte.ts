@@ -1,3 +1,4 @@
+import { message } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { UID_MIN, uidLetters } from "../../data/uid-letters";
 import { keep } from "../../server/compare";
@@ -24,6 +25,8 @@ export class Finder {
   query = $state("");
   /** The server is being asked, or about to be. */
   busy = $state(false);
+  /** Why the server could not be asked; empty when it answered. */
+  problem = $state("");
   prints = $state.raw<SearchResult[]>([]);
   copies = $state.raw<SearchResult[]>([]);
   results = $derived.by(() => {
@@ -80,6 +83,7 @@ export class Finder {
     clearTimeout(this.#timer);
     this.#asking++;
     this.busy = false;
+    this.problem = "";
     this.prints = [];
     this.copies = [];
   }
@@ -87,8 +91,12 @@ export class Finder {
   async #search(text: string): Promise<void> {
     const ask = ++this.#asking;
     // A list whose search fails is emptied: what it held belongs to another text.
+    let problem = "";
     const take = async (found: Promise<SearchResult[]>, show: (found: SearchResult[]) => void) => {
-      const results = await found.catch(() => []);
+      const results = await found.catch((error) => {
+        problem = message(error);
+        return [];
+      });
       if (ask === this.#asking) show(results);
     };
     await Promise.all([
@@ -99,7 +107,9 @@ export class Finder {
         this.copies = found;
       }),
     ]);
-    if (ask === this.#asking) this.busy = false;
+    if (ask !== this.#asking) return;
+    this.busy = false;
+    this.problem = problem;
   }
 }
 

@@ -69,12 +69,12 @@ test("what belongs to another text is never shown", async () => {
   expect(titles(finder)).toEqual(["clip", "CLIP"]);
   type(finder, "fail");
   await vi.advanceTimersByTimeAsync(160);
-  expect([titles(finder), finder.busy]).toEqual([[], false]);
+  expect([titles(finder), finder.busy, finder.problem]).toEqual([[], false, "internal error"]);
   type(finder, "late");
   await vi.advanceTimersByTimeAsync(160);
   finder.close();
   await vi.advanceTimersByTimeAsync(2000);
-  expect([finder.prints, finder.query, finder.busy]).toEqual([[], "", false]);
+  expect([finder.prints, finder.query, finder.busy, finder.problem]).toEqual([[], "", false, ""]);
 });
 
 test("a picked result is opened and the search starts blank again", () => {

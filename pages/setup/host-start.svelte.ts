@@ -1,0 +1,27 @@
+import { computer } from "../data/computer.svelte";
+
+/** A quarn that can run has announced itself after this long, and the page has begun anew. */
+const PATIENCE = 4000;
+const AGAIN = 2000;
+
+/** The first start of this computer's own quarn, as whoever waits for it sees it. */
+export class HostStart {
+  /** Why it does not run; empty while it may only be slow. */
+  trouble = $state("");
+
+  /** Called while a component is being built: asks for as long as that is shown. */
+  constructor() {
+    $effect(() => {
+      const { configured, hosting } = computer();
+      if (configured || !hosting) return;
+      const ask = async () => {
+        this.trouble = await window.quarn.hostTrouble().catch(() => "");
+        timer = setTimeout(ask, AGAIN);
+      };
+      let timer = setTimeout(ask, PATIENCE);
+      return () => clearTimeout(timer);
+    });
+  }
+
+  readonly retry = () => window.quarn.useThisComputer();
+}
