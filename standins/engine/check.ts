@@ -1,7 +1,7 @@
 import type { Checked, CheckedBed, Rectangle } from "../../pages/editor/engine/records";
 import { Bitmap } from "./bitmap";
 import type { Meshes } from "./meshes";
-import { colorOf, type Standing, towerAmong } from "./site";
+import { closestTower, colorOf, type Standing, towerAmong } from "./site";
 import { FINE } from "./stance";
 
 /** In mm: sticking out by less is not worth a word. */
@@ -52,7 +52,7 @@ function problemOf(
 function towerFor({ room, gap }: CheckedBed, parts: Part[]): Rectangle | undefined {
   const colors = new Set(parts.map(({ color }) => color));
   if (colors.size < 2) return undefined;
-  return towerAmong(room, parts, gap) ?? towerAmong(room, parts, 0) ?? towerAmong(room, []);
+  return closestTower(room, parts, gap) ?? towerAmong(room, []);
 }
 
 function overlapping(parts: Part[]): Set<Part> {

@@ -45,7 +45,10 @@ export function layOn(site: Site, pieces: readonly Piece[]): Share {
   const { bed, standing } = site;
   const colors = colorsOf(standing);
   if (colorsOf(standing, pieces).size === 1) return layAround(site, pieces);
-  const tower = towerAmong(bed.room, standing, bed.gap);
+  const tower =
+    colors.size > 1
+      ? closestTower(bed.room, standing, bed.gap)
+      : towerAmong(bed.room, standing, bed.gap);
   const share = tower || colors.size > 1 ? layAround(site, pieces, tower) : undefined;
   const laid = share?.laid.map(({ piece }) => piece);
   if (share && (laid?.length === pieces.length || colorsOf(standing, laid).size > 1)) return share;
@@ -100,4 +103,13 @@ export function towerAmong(
   for (const area of keepOut) plate.clear(area, 0);
   for (const { stance, place } of standing) plate.stand(stance, place, gap);
   return towerOn(plate);
+}
+
+/** The same where parts of several colours stand already: rather close to them than nowhere. */
+export function closestTower(
+  room: Parameters<typeof towerAmong>[0],
+  standing: readonly Standing[],
+  gap?: number,
+): Rectangle | undefined {
+  return towerAmong(room, standing, gap) ?? towerAmong(room, standing, 0);
 }
