@@ -1,4 +1,5 @@
 import type { Manifold, ManifoldToplevel } from "manifold-3d";
+import { firstAlike } from "../../../pages/view3d/first-alike";
 import type { Soup } from "./soup";
 
 export type Solid = Manifold;
@@ -16,9 +17,12 @@ export async function openWorkshop(): Promise<ManifoldToplevel> {
 
 /** None for a mesh that does not close. */
 export function solidOf({ Manifold, Mesh }: ManifoldToplevel, soup: Soup): Solid | undefined {
-  const triVerts = Uint32Array.from({ length: soup.length / 3 }, (_, corner) => corner);
-  const faceID = Uint32Array.from({ length: soup.length / 9 }, (_, triangle) => triangle);
-  const mesh = new Mesh({ numProp: 3, vertProperties: soup, triVerts, faceID });
+  const mesh = new Mesh({ numProp: 3, ...indexed(soup) });
+  try {
+    return new Manifold(mesh);
+  } catch {
+    // Its corners may be a little apart, which takes longer to find out.
+  }
   try {
     return new Manifold(mesh.merge());
   } catch {
@@ -26,12 +30,36 @@ export function solidOf({ Manifold, Mesh }: ManifoldToplevel, soup: Soup): Solid
   }
 }
 
+// Plain loops: others take many times as long for hundreds of thousands of triangles.
+
+/** The corners, each once, which of them each triangle has, and the triangles' own numbers. */
+function indexed(soup: Soup) {
+  const corners = soup.length / 3;
+  const places = new Int32Array(soup.length);
+  // Those that agree to a ten-thousandth of a millimetre are one.
+  for (let i = 0; i < places.length; i++) places[i] = Math.round((soup[i] as number) * 1e4);
+  const first = firstAlike(places, 3);
+  const triVerts = new Uint32Array(corners);
+  const points = new Float32Array(soup.length);
+  let count = 0;
+  for (let corner = 0; corner < corners; corner++) {
+    const alike = first[corner] as number;
+    if (alike === corner) {
+      for (let i = 0; i < 3; i++) points[3 * count + i] = soup[3 * corner + i] as number;
+      triVerts[corner] = count++;
+    } else triVerts[corner] = triVerts[alike] as number;
+  }
+  const faceID = new Uint32Array(corners / 3);
+  for (let triangle = 0; triangle < faceID.length; triangle++) faceID[triangle] = triangle;
+  return { triVerts, vertProperties: points.subarray(0, 3 * count), faceID };
+}
+
 export function soupOf(solid: Solid): Soup {
   const { numProp, vertProperties, triVerts } = solid.getMesh();
   const soup = new Float32Array(triVerts.length * 3);
-  for (const [corner, vertex] of triVerts.entries()) {
-    const at = vertex * numProp;
-    soup.set(vertProperties.subarray(at, at + 3), corner * 3);
+  for (let corner = 0; corner < triVerts.length; corner++) {
+    const at = (triVerts[corner] as number) * numProp;
+    for (let i = 0; i < 3; i++) soup[3 * corner + i] = vertProperties[at + i] as number;
   }
   return soup;
 }

@@ -1,3 +1,4 @@
+import { setImmediate as turn } from "node:timers/promises";
 import type { ManifoldToplevel } from "manifold-3d";
 import type { EngineMark } from "../../../pages/editor/engine/records";
 import { type BedItem, type ItemVolume, VolumeKind } from "../../../protocol";
@@ -22,13 +23,13 @@ export interface Cut {
   open: boolean;
 }
 
-export function cutOut(
+export async function cutOut(
   tools: ManifoldToplevel,
   { volumes, engraveDepth }: BedItem,
   meshes: ReadonlyMap<string, Soup>,
   part: Soup,
   marks: readonly EngineMark[],
-): Cut {
+): Promise<Cut> {
   const uncut = { body: part, origins: { length: 0 }, whole: part, modified: [], open: false };
   const texts = marks.filter(({ place, text }) => place && text);
   const shaping = volumes.filter(
@@ -37,6 +38,7 @@ export function cutOut(
   if (texts.length + shaping.length === 0) return uncut;
   const source = solidOf(tools, part);
   if (!source) return { ...uncut, open: true };
+  await turn();
 
   const solids = (kind: VolumeKind) =>
     shaping.flatMap((volume) => {

@@ -77,7 +77,7 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
   const tools = await openWorkshop();
   const parts: Printed[] = [];
   for (const item of bed.items) {
-    parts.push(printed(tools, plate, item));
+    parts.push(await printed(tools, plate, item));
     await turn();
   }
 
@@ -113,11 +113,14 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     Math.ceil(height / layer) * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
   );
 
+  await turn();
   const whole = joined([...parts.flatMap(({ soup, brim }) => [soup, brim]), cleaned]);
+  const mesh = writeStl(whole);
+  await turn();
   const drawn = parts.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
   const findings = parts.flatMap(({ reviewed }) => reviewed.findings);
   return {
-    mesh: writeStl(whole),
+    mesh,
     picture: await picture(drawn),
     review: toBinary(
       ReviewGeometrySchema,
@@ -162,14 +165,15 @@ const boxOver = ({ x0, y0, x1, y1 }: Rectangle, height: number): Soup =>
     height,
   );
 
-function printed(
+async function printed(
   tools: Awaited<ReturnType<typeof openWorkshop>>,
   { bed, catalog, meshes, marks }: Plate,
   item: BedItem,
-): Printed {
+): Promise<Printed> {
   const part = meshes.get(item.previewSha256) ?? new Float32Array();
   const laying = layingOf(part, item.rotation, item.placement);
-  const cut = cutOut(tools, item, meshes, part, marks[item.id] ?? []);
+  const cut = await cutOut(tools, item, meshes, part, marks[item.id] ?? []);
+  await turn();
   const soup = transformed(cut.whole, laying);
   const volumes = item.volumes.flatMap(({ kind, meshSha256 }) => {
     const mesh = meshes.get(meshSha256);
@@ -177,6 +181,7 @@ function printed(
   });
   const body = transformed(cut.body, laying);
   const reviewed = review({ catalog, bed, item }, body, cut.origins, volumes);
+  await turn();
   const brim = brimAround(tools, bed, soup);
   const filling = filledWith(item.overrides, fillingOf(bed));
   const plastic = plasticIn(cut, filling) + volumeOf(brim) + reviewed.supportVolume;

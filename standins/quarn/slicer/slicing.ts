@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setImmediate as turn } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
 import type { EngineMark } from "../../../pages/editor/engine/records";
 import {
@@ -214,7 +215,9 @@ interface SlicedBed {
 export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SlicedBed> {
   const { problem, tower } = await checked(quarn, bed);
   if (problem) throw new Error(problem);
+  await turn();
   const marks = await marksOn(quarn, bed.items);
+  await turn();
   const meshes = new Map<string, Soup>();
   for (const { previewSha256, volumes } of bed.items)
     for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
