@@ -6,15 +6,9 @@ import { toast } from "../kit/floating/toasts.svelte";
 import { queue } from "../server/transport";
 import { calledBed } from "./job-words";
 
-/**
- * A double click or a held key is one wish, however quickly the server answers: so long after a
- * print was queued, in milliseconds, no other one is.
- */
-const ONE_WISH = 1000;
-
 /** What a person does about a print that has ended. */
 export class JobDeeds {
-  /** A print of its bed is being queued, or was just now. */
+  /** A print of its bed is being queued. */
   queueing = $state(false);
   readonly marking = new Command();
   /** It was marked failed here, whatever the last read says. */
@@ -30,13 +24,9 @@ export class JobDeeds {
     this.queueing = true;
     try {
       await queue.enqueue({ bedIds: [job.bedId], count: 1, front: true });
-    } catch (refusal) {
+    } finally {
       this.queueing = false;
-      throw refusal;
     }
-    setTimeout(() => {
-      this.queueing = false;
-    }, ONE_WISH);
     track("bed_queued", { beds: 1, from: "print" });
     sayQueued(`Queued ready: ${calledBed(job)}`);
   }

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { JobSchema, QueueService } from "../../protocol";
 import { toasts } from "../kit/floating/toasts.svelte";
 import { serve } from "../server/fake-server";
@@ -13,21 +13,15 @@ const said = () => toasts.list.map(({ text }) => text);
 beforeEach(() => {
   toasts.list = [];
   vi.stubGlobal("quarn", { track: vi.fn() });
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-});
-afterEach(() => {
-  vi.useRealTimers();
 });
 
-test("a double click prints a bed once, and a later one again", async () => {
+test("a bed is queued once, however often that is asked before the server answers", async () => {
   const enqueue = vi.fn(() => ({}));
   serve(({ service }) => service(QueueService, { enqueue }));
   const deeds = new JobDeeds();
   await Promise.all([deeds.printAgain(job), deeds.printAgain(job)]);
-  await deeds.printAgain(job);
   expect(enqueue).toHaveBeenCalledTimes(1);
   expect(said()).toEqual(["Queued ready: Hooks"]);
-  vi.advanceTimersByTime(1000);
   await deeds.printAgain(job);
   expect(enqueue).toHaveBeenCalledTimes(2);
 });
