@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 
 test("npm start tells a driving program one line, and ends with npm", async () => {
   const data = mkdtempSync(join(tmpdir(), "quarn-"));
@@ -26,4 +27,47 @@ test("npm start tells a driving program one line, and ends with npm", async () =
   expect(await said).toBe(line);
   await vi.waitFor(async () => expect(await answers()).toBe(false));
   rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Starts it on a program that is taken for Electron's. */
+function startOn(script: string, ...args: string[]) {
+  const folder = mkdtempSync(join(tmpdir(), "quarn-electron-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, "electron"), `#!/bin/sh\n${script}`, { mode: 0o755 });
+  return spawn("npm", ["--silent", "start", "--", ...args], {
+    stdio: ["ignore", "pipe", "inherit"],
+    env: {
+      ...process.env,
+      ELECTRON_OVERRIDE_DIST_PATH: folder,
+      ELECTRON_RUN_AS_NODE: "1",
+      DISPLAY: ":9",
+      WAYLAND_DISPLAY: "wayland-0",
+    },
+  });
+}
+
+const onLinux = test.runIf(process.platform === "linux");
+
+onLinux("npm start runs the Electron that it is pointed to, and not as a bare Node", async () => {
+  const says = 'echo "as node: $ELECTRON_RUN_AS_NODE; with: $*"';
+  const npm = startOn(says, "--data", join(tmpdir(), "quarn-start"), "part.stl");
+  expect(await text(npm.stdout)).toMatch(
+    /^as node: ; with: --ozone-platform=x11 .*\. --user-data-dir=.*quarn-start part.stl\n$/,
+  );
+  rmSync(join(tmpdir(), "quarn-start"), { recursive: true });
+});
+
+onLinux("a second fresh start leaves the first one its data", async () => {
+  const first = startOn("echo up; exec sleep 60", "--fresh");
+  await once(first.stdout, "data");
+  const work = "data/fresh/work.txt";
+  writeFileSync(work, "a bed");
+  expect(await text(startOn("echo up", "--fresh").stdout)).toBe("up\n");
+  expect(readFileSync(work, "utf8")).toBe("a bed");
+  first.kill("SIGTERM");
+  await once(first, "exit");
+  await vi.waitFor(async () => {
+    await text(startOn("echo up", "--fresh").stdout);
+    expect(existsSync(work)).toBe(false);
+  }, 20_000);
 });
