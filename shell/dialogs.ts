@@ -35,17 +35,29 @@ export async function pickFiles(kind?: string): Promise<string[]> {
   return canceled ? [] : filePaths;
 }
 
-/** Saves a table where the person says; gives the path, or an empty text when cancelled. */
-export async function saveFile(name: string, content: string): Promise<string> {
-  const options = {
+/** Asks where a file goes, over a window if there is one; gives an empty text when cancelled. */
+export async function askWhere(
+  window: BrowserWindow | undefined,
+  name: string,
+  filters: Electron.FileFilter[],
+): Promise<string> {
+  const options: Electron.SaveDialogOptions = {
     defaultPath: join(app.getPath("downloads"), name),
-    filters: [{ name: "CSV", extensions: ["csv"] }],
+    filters,
+    // Linux alone would save over a file without a word.
+    properties: ["showOverwriteConfirmation"],
   };
-  const window = pageWindow("window");
   const { canceled, filePath } = await (window
     ? dialog.showSaveDialog(window, options)
     : dialog.showSaveDialog(options));
-  if (canceled || !filePath) return "";
+  return canceled ? "" : filePath;
+}
+
+/** Saves a table where the person says; gives the path, or an empty text when cancelled. */
+export async function saveFile(name: string, content: string): Promise<string> {
+  const filters = [{ name: "CSV", extensions: ["csv"] }];
+  const filePath = await askWhere(pageWindow("window"), name, filters);
+  if (!filePath) return "";
   await replaceFile(filePath, content);
   return filePath;
 }

@@ -22,8 +22,9 @@ export function facts(): ComputerFacts {
 /** The system's accent colour, without its opacity. */
 function accent(): string {
   try {
-    const color = systemPreferences.getAccentColor();
-    return color && `#${color.slice(0, 6)}`;
+    // Linux writes the "#" itself.
+    const [, color] = /^#?([0-9a-f]{6})/i.exec(systemPreferences.getAccentColor()) ?? [];
+    return color ? `#${color}` : "";
   } catch {
     return "";
   }

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { KeptProgram } from "./kept-program";
+import { surroundings } from "./surroundings";
 
 class Child extends EventEmitter {
   signals: string[] = [];
@@ -58,6 +59,17 @@ test("its successor starts only when it has ended, by force if need be", () => {
   vi.advanceTimersByTime(60_000);
   expect(children).toHaveLength(2);
   expect(latest().signals).toEqual([]);
+});
+
+test("on Windows its input ends, and it gets its time", () => {
+  surroundings.platform = "win32";
+  program.start();
+  program.stop();
+  surroundings.platform = "linux";
+  expect(latest().stdin.end).toHaveBeenCalledOnce();
+  expect(latest().signals).toEqual([]);
+  vi.advanceTimersByTime(5000);
+  expect(latest().signals).toEqual(["SIGKILL"]);
 });
 
 test("a stop ends a start that waits", () => {

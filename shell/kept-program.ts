@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { clock, type Timer } from "./surroundings";
+import { clock, surroundings, type Timer } from "./surroundings";
 
 const FIRST_WAIT = 1000;
 const LONGEST_WAIT = 60_000;
@@ -50,7 +50,8 @@ export class KeptProgram {
     if (!child || this.#stopping) return;
     this.#stopping = true;
     child.stdin?.end();
-    child.kill();
+    // Windows knows no asking: it would be cut off in the middle of its work.
+    if (surroundings.platform !== "win32") child.kill();
     const force = clock.setTimeout(() => child.kill("SIGKILL"), PATIENCE);
     force.unref();
     child.once("exit", () => clock.clear(force));

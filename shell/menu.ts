@@ -1,18 +1,29 @@
-import { Menu, type MenuItemConstructorOptions } from "electron";
+import { BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { Navigation, PageCommand } from "../bridge/navigation";
 import { openWindow } from "./opening";
-import { tell } from "./pages";
+import { pageWindow, tell } from "./pages";
 import { surroundings } from "./surroundings";
 
 type Item = MenuItemConstructorOptions;
 
 const separator: Item = { type: "separator" };
 
-/** Gives the main window's page a command; without that window nothing happens. */
+/** What such a command does in any other window, as one to sign in. */
+const ELSEWHERE: Partial<Record<PageCommand, (window: BrowserWindow) => void>> = {
+  ":undo": ({ webContents }) => webContents.undo(),
+  ":redo": ({ webContents }) => webContents.redo(),
+  ":close-tab": (window) => window.close(),
+};
+
+/** Gives a command to the window that has the focus; the main window's page knows them all. */
 const send = (label: string, accelerator: string, command: PageCommand): Item => ({
   label,
   accelerator,
-  click: () => tell("window", "navigate", command),
+  click() {
+    const window = BrowserWindow.getFocusedWindow();
+    if (window && window !== pageWindow("window")) ELSEWHERE[command]?.(window);
+    else tell("window", "navigate", command);
+  },
 });
 
 /** Shows the main window at a route. */

@@ -1,5 +1,5 @@
 import { relative } from "node:path";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell } from "electron";
 import type { Pushes } from "../bridge/bridge";
 import { type PushName, pushes } from "../bridge/channels";
@@ -110,7 +110,8 @@ function load(window: BrowserWindow, name: PageName): Promise<void> {
   window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) endStreams(name);
   });
-  return window.loadFile(documentFile(), { hash: name });
+  // `loadFile` would misread a folder with a "%" in its name.
+  return window.loadURL(`${pathToFileURL(documentFile())}#${name}`);
 }
 
 function isDocument(address: string): boolean {

@@ -1,10 +1,11 @@
 import { copyFile, rename, rm } from "node:fs/promises";
-import { basename, extname, join } from "node:path";
-import { app, type BrowserWindow, dialog } from "electron";
+import { basename, extname } from "node:path";
+import type { BrowserWindow } from "electron";
 import type { SavedBlob } from "../bridge/records";
 import { awayFrom } from "./away";
 import { blobDir, cachedPath } from "./blob-cache";
 import { config, isHost } from "./config";
+import { askWhere } from "./dialogs";
 import { discard } from "./discard";
 import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
@@ -19,12 +20,9 @@ export async function saveBlob(
   if (!/^[0-9a-f]{64}$/.test(sha256)) return { path: "", error: "that is not a file quarn keeps" };
 
   const extension = extname(name).slice(1);
-  const options = {
-    defaultPath: join(app.getPath("downloads"), basename(name)),
-    filters: extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : [],
-  };
-  const { canceled, filePath } = await dialog.showSaveDialog(window, options);
-  if (canceled || !filePath) return { path: "", error: "" };
+  const filters = extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : [];
+  const filePath = await askWhere(window, basename(name), filters);
+  if (!filePath) return { path: "", error: "" };
 
   try {
     if (!(await copyKept(sha256, filePath))) await fetchTo(sha256, filePath);

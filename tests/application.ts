@@ -14,6 +14,8 @@ export interface Start {
   seed?: "demo" | "empty" | "large";
   /** As on a new computer: no settings file, so no quarn is hosted. */
   fresh?: boolean;
+  /** A build that lies elsewhere. */
+  program?: string;
   /** A folder to go on with; none makes a new one that goes with the application. */
   data?: string;
   options?: string[];
@@ -85,7 +87,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
   const child = spawn(
     process.execPath,
     [
-      "build/desktop/main.cjs",
+      start.program ?? "build/desktop/main.cjs",
       "--drive",
       "--data",
       data,

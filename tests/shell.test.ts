@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -36,6 +36,7 @@ test("a new computer opens its window, and a later launch hands over its file an
   expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({
     configured: false,
     hosting: false,
+    accent: "#0a84ff",
   });
 
   await app.desktop({ do: "close", page: "window" });
@@ -80,6 +81,24 @@ test("the tray and the menu show what they are asked for", async () => {
   await app.desktop({ do: "menu", item: "View/Queue" });
   expect(await state("window")).toMatchObject({ visible: true, focused: true });
   expect(await app.window.evaluate(() => Reflect.get(window, "told"))).toBe("/queue");
+
+  // What the menu's keys do, they do to the window that has the focus.
+  await vi.waitFor(async () => {
+    if (!(await state("panel")).visible) await app.desktop({ do: "tray" });
+    expect((await state("panel")).focused).toBe(true);
+  });
+  await app.desktop({ do: "menu", item: "Window/Close Tab" });
+  expect((await state("panel")).visible).toBe(false);
+  expect((await state("window")).visible).toBe(true);
+});
+
+test("the application opens from a folder with any name", async () => {
+  const odd = join(folder, "100%25 mine #1");
+  for (const part of ["build/desktop", "build/pages", "build/shell", "resources", "package.json"])
+    cpSync(part, join(odd, part), { recursive: true });
+  symlinkSync(join(process.cwd(), "node_modules"), join(odd, "node_modules"));
+  app = await openApplication({ fresh: true, program: join(odd, "build/desktop/main.cjs") });
+  expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({ hosting: false });
 });
 
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */

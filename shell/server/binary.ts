@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
+import { closeSync, existsSync, openSync, readSync } from "node:fs";
 import { lstat, mkdir, readlink, symlink, unlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { Writable } from "node:stream";
@@ -8,7 +8,31 @@ import { installed, resource } from "../installation";
 import { surroundings } from "../surroundings";
 
 /** The server program: this computer's own, whichever system's ways the shell follows. */
-export const binary = () => resource("bin", process.platform === "win32" ? "quarn.exe" : "quarn");
+export function binary(): string {
+  const own = resource("bin", "quarn.exe");
+  return process.platform === "win32" && existsSync(own) ? own : resource("bin", "quarn");
+}
+
+/** Whether it is written for Node, which the application brings along: others may not have one. */
+function isScript(file: string): boolean {
+  const head = Buffer.alloc(64);
+  const opened = openSync(file, "r");
+  try {
+    readSync(opened, head);
+  } finally {
+    closeSync(opened);
+  }
+  return /^#!.*\bnode\b/.test(head.toString("latin1"));
+}
+
+/** What to start for a command of the server program; none where that is missing. */
+export function serverCommand(args: string[]) {
+  const program = binary();
+  if (!existsSync(program)) return undefined;
+  if (!isScript(program)) return { file: program, args, env: process.env };
+  const env = { ...process.env, ELECTRON_RUN_AS_NODE: "1" };
+  return { file: process.execPath, args: [program, ...args], env };
+}
 
 /** Starts the program and logs what it says; gives none where it is missing. */
 export function startBinary(
@@ -16,11 +40,12 @@ export function startBinary(
   log: () => Writable,
   env: Record<string, string> = {},
 ): ChildProcess | undefined {
-  if (!existsSync(binary())) return undefined;
-  const child = spawn(binary(), args, {
+  const command = serverCommand(args);
+  if (!command) return undefined;
+  const child = spawn(command.file, command.args, {
     stdio: ["pipe", "pipe", "pipe"],
     windowsHide: true,
-    env: { ...process.env, ...env },
+    env: { ...command.env, ...env },
   });
   // One that could not be started may have no outputs; its error is on the way.
   child.stdout?.on("data", (text) => log().write(text));

@@ -3,12 +3,15 @@ import { promisify } from "node:util";
 import { quarnAddress } from "../../bridge/address";
 import type { FoundQuarn } from "../../bridge/records";
 import { textOf } from "../json";
-import { binary } from "./binary";
+import { serverCommand } from "./binary";
 
 /** The quarns that answer on the local network; none when looking fails. */
 export async function findQuarns(): Promise<FoundQuarn[]> {
   try {
-    const { stdout } = await promisify(execFile)(binary(), ["find", "--json"], {
+    const command = serverCommand(["find", "--json"]);
+    if (!command) return [];
+    const { stdout } = await promisify(execFile)(command.file, command.args, {
+      env: command.env,
       timeout: 5000,
       killSignal: "SIGKILL",
       maxBuffer: 1024 * 1024,

@@ -26,9 +26,9 @@ vi.mock("electron", () => ({
 
 const file = (...names: string[]) => join(desk.folder, ...names);
 
-function program(script: string) {
+function program(script: string, by = "/bin/sh") {
   mkdirSync(file("resources", "bin"), { recursive: true });
-  writeFileSync(file("resources", "bin", "quarn"), `#!/bin/sh\n${script}`);
+  writeFileSync(file("resources", "bin", "quarn"), `#!${by}\n${script}`);
   chmodSync(file("resources", "bin", "quarn"), 0o755);
 }
 
@@ -99,6 +99,15 @@ test("quarns are found once each, by name", async () => {
   expect(parseFound('{"address":"10.0.0.2"}')).toEqual([]);
   program("exit 1");
   expect(await findQuarns()).toEqual([]);
+});
+
+test("a program written for Node needs none but the application's own", async () => {
+  const { PATH } = process.env;
+  process.env.PATH = "";
+  const list = 'JSON.stringify([{ address: "10.0.0.1", name: process.env.ELECTRON_RUN_AS_NODE }])';
+  program(`console.log(${list})`, "/usr/bin/env node");
+  expect(await findQuarns()).toMatchObject([{ name: "1" }]);
+  process.env.PATH = PATH;
 });
 
 test("the command links to this program, and replaces only another link", async () => {

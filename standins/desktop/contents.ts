@@ -282,7 +282,8 @@ export class WebContents extends Emitter {
 
   loadFile(path: string, { hash = "", search = "" } = {}): Promise<void> {
     const url = pathToFileURL(resolve(desk.root, path));
-    return this.loadURL(Object.assign(url, { hash, search }).href);
+    // As in Electron, a "%" in the path stands for itself and is read as the start of a code.
+    return this.loadURL(Object.assign(url, { hash, search }).href.replaceAll("%25", "%"));
   }
 
   reload(): void {
@@ -307,6 +308,12 @@ export class WebContents extends Emitter {
     }
     return result.value;
   }
+
+  private edit(command: string): void {
+    this.executeJavaScript(`document.execCommand("${command}")`, true).catch(() => {});
+  }
+  undo = (): void => this.edit("undo");
+  redo = (): void => this.edit("redo");
 
   setWindowOpenHandler(handler: OpenHandler): void {
     this.openHandler = handler;

@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import { asked, desk, surroundings } from "./desk";
 import { copyOnScreen, openOnScreen } from "./person";
-import { Emitter, strict, unsupported } from "./strict";
+import { Emitter, strict } from "./strict";
 
 class Theme extends Emitter {
   constructor() {
@@ -16,8 +16,7 @@ export const nativeTheme = new Theme();
 
 export const systemPreferences = strict("systemPreferences", {
   getAccentColor(): string {
-    if (surroundings.platform === "linux") unsupported("getAccentColor on linux");
-    return desk.accent;
+    return surroundings.platform === "linux" ? `#${desk.accent}` : desk.accent;
   },
 });
 
