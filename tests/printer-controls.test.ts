@@ -68,6 +68,25 @@ test("a printer is homed before it moves, and its log tells of each move", async
   ]);
 });
 
+test("a printer that a print is being sent to says so, and is left alone", async () => {
+  const { window } = app;
+  const { list } = await app.simulation<{ list: { id: string; name: string; state: string }[] }>({
+    list: "jobs",
+  });
+  const job = list.find(({ state }) => state === "JOB_STATE_QUEUED");
+  const { id: printerId } = await printer("Cedar");
+  await open("Cedar");
+  const clear = window.getByRole("button", { name: /^Mark (not )?clear$/ });
+  await clear.waitFor();
+  await app.simulation({ job: job?.id, set: { state: "JOB_STATE_STARTING", printerId } });
+  await window.getByText(`Sending ${job?.name}`).waitFor();
+  expect(await clear.count()).toBe(0);
+  const left = window.getByRole("button", { name: /^A print is being sent to Cedar/ }).first();
+  expect(await left.getAttribute("aria-disabled")).toBe("true");
+  await app.simulation({ job: job?.id, set: { state: "JOB_STATE_QUEUED", printerId: "" } });
+  await clear.waitFor();
+});
+
 test("a build plate shows before the server has taken it, and jumps back when refused", async () => {
   const { window } = app;
   await open("Cedar");

@@ -25,6 +25,13 @@ const kept = () =>
   });
 const soon = <T>(read: () => T) => expect.poll(read);
 
+test("a print that could start says whose plate it waits for, though a busy printer could take it", async () => {
+  const rooks = row("Rooks for the big board");
+  await rooks.getByText("Next on Alder or Cedar").waitFor();
+  await rooks.getByText("Waits for a clear plate on Cedar").waitFor();
+  await rooks.getByText("Once the plate is clear").waitFor();
+});
+
 test("the arrow keys carry a print over the heading, and its handle keeps the focus", async () => {
   await handle("Oven knobs").press("ArrowDown");
   await soon(order).toEqual([

@@ -43,7 +43,8 @@ export function subtitleOf(groups: QueueGroups, ends: Ends | undefined): string 
   const words = countWords(groups);
   if (groups.ready.length === 0 || !ends) return words;
   if (!ends.when) return `${words}, done once its slicing is`;
-  return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}`;
+  const but = ends.stuck > 0 ? `, but for ${ends.stuck} that no printer can take` : "";
+  return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}${but}`;
 }
 
 /** Where queued beds are arranged together, each with the others of its set; empty for none. */

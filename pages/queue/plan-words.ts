@@ -9,6 +9,8 @@ const weekday = new Intl.DateTimeFormat("en-US", { weekday: "short" });
 export interface Timing {
   startsAt: number;
   endsAt: number;
+  /** Somebody has to clear the plate first. */
+  byHand?: boolean;
 }
 
 /** When the queue should be done; `when` is empty while that is not known. */
@@ -17,15 +19,17 @@ export interface Ends {
   in: string;
   /** Some prints could not be counted in. */
   more: boolean;
+  /** How many prints no printer can take. */
+  stuck: number;
 }
 
 /** By job, when it should print; none for a job whose times are not known. */
 export function timingsOf(plan: ForecastPlan | undefined): Map<string, Timing | undefined> {
   const timings = new Map<string, Timing | undefined>();
   for (const { prints } of plan?.lanes ?? []) {
-    for (const { jobId, slicing, startsAt, endsAt } of prints) {
+    for (const { jobId, slicing, startsAt, endsAt, plateByHand: byHand } of prints) {
       const known = !slicing && endsAt > 0n;
-      const timing = { startsAt: Number(startsAt), endsAt: Number(endsAt) };
+      const timing = { startsAt: Number(startsAt), endsAt: Number(endsAt), byHand };
       timings.set(jobId, known ? timing : undefined);
     }
   }
@@ -45,8 +49,10 @@ export function clock(at: number, now: number): string {
   return [dayWord(at, now), clockTime(at)].filter(Boolean).join(" ");
 }
 
-export function when({ startsAt, endsAt }: Timing, now: number): string {
-  const start = startsAt - now < MINUTE ? "Now" : clock(startsAt, now);
+export function when({ startsAt, endsAt, byHand }: Timing, now: number): string {
+  const isNext = startsAt - now < MINUTE;
+  if (isNext && byHand) return "Once the plate is clear";
+  const start = isNext ? "Now" : clock(startsAt, now);
   const sameDay = dayWord(endsAt, now) === dayWord(startsAt, now);
   return `${start} to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
 }
@@ -55,7 +61,8 @@ export function when({ startsAt, endsAt }: Timing, now: number): string {
 export function ends(plan: ForecastPlan | undefined, now: number): Ends | undefined {
   if (!plan) return undefined;
   const more = plan.endsUnknown;
+  const stuck = plan.waiting.length;
   const end = Number(plan.endsAt);
-  if (!end) return more ? { when: "", in: "", more } : undefined;
-  return { when: clock(end, now), in: duration(Math.max(0, end - now) / 1000), more };
+  if (!end) return more ? { when: "", in: "", more, stuck } : undefined;
+  return { when: clock(end, now), in: duration(Math.max(0, end - now) / 1000), more, stuck };
 }

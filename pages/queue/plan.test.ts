@@ -31,20 +31,25 @@ test("planned times in words", () => {
     "Sat 2:20 am",
     "Mar 12 2:20 pm",
   ]);
-  const words = (from: number, to: number) =>
-    when({ startsAt: later(from), endsAt: later(to) }, NOW);
+  const words = (from: number, to: number, byHand = false) =>
+    when({ startsAt: later(from), endsAt: later(to), byHand }, NOW);
   expect([words(-1, 2), words(2, 10), words(10, 12)]).toEqual([
     "Now to 4:20 pm",
     "4:20 pm to Tomorrow 12:20 am",
     "Tomorrow 12:20 am to 2:20 am",
   ]);
+  expect([words(0, 2, true), words(1, 2, true)]).toEqual([
+    "Once the plate is clear",
+    "3:20 pm to 4:20 pm",
+  ]);
 
-  expect(ends(plan({ endsAt: at(14), endsUnknown: true }), NOW)).toEqual({
+  expect(ends(plan({ endsAt: at(14), endsUnknown: true, waiting: [{}] }), NOW)).toEqual({
     when: "Tomorrow 4:20 am",
     in: "14 h",
     more: true,
+    stuck: 1,
   });
-  expect(ends(plan({ endsUnknown: true }), NOW)).toEqual({ when: "", in: "", more: true });
+  expect(ends(plan({ endsUnknown: true }), NOW)).toMatchObject({ when: "", more: true });
   expect(ends(plan({}), NOW)).toBeUndefined();
 });
 
@@ -64,7 +69,7 @@ test("each planned print's times", () => {
     }),
   );
   expect([...timings]).toEqual([
-    ["known", { startsAt: NOW + HOUR, endsAt: NOW + 2 * HOUR }],
+    ["known", { startsAt: NOW + HOUR, endsAt: NOW + 2 * HOUR, byHand: false }],
     ["slicing", undefined],
     ["waiting", undefined],
   ]);

@@ -4,6 +4,9 @@ import { keep, lastFrame } from "./last-frames";
 /** A frame that is not here after this long is given up. */
 export const PATIENCE = 15_000;
 
+/** A camera may miss this many requests in a row. */
+const PATIENT_TRIES = 8;
+
 /** What one view shows of a printer's camera. */
 export class Camera {
   /** The picture's address; empty while there is none. */
@@ -11,8 +14,10 @@ export class Camera {
   seenAt = $state(0);
   /** The picture is the camera's own, not one kept from before. */
   live = $state(false);
-  /** How many requests brought nothing. */
+  /** How many requests in a row brought nothing. */
   tries = $state(0);
+  /** So many that the camera counts as not answering. */
+  silent = $derived(this.tries > PATIENT_TRIES);
   /** The view is in sight. What comes while it is not is kept, and drawn once it is. */
   inSight = $state(true);
 
@@ -66,8 +71,11 @@ export class Camera {
       this.src = url;
       this.seenAt = Date.now();
       this.live = true;
+      this.tries = 0;
     } else {
       this.tries++;
+      // What is shown is no longer what the camera sees.
+      if (this.silent) this.live = false;
     }
   }
 }

@@ -129,6 +129,14 @@ test("a camera that refuses, fails or never answers is asked again", async () =>
   await wait(1);
   expect([camera.tries, camera.live]).toEqual([3, false]);
   await wait(1000);
-  expect(camera.live).toBe(true);
+  expect([camera.tries, camera.live]).toEqual([0, true]);
+  answer = () => Promise.reject(new TypeError("Failed to fetch"));
+  await wait(8000);
+  expect([camera.live, camera.silent]).toEqual([true, false]);
+  await wait(1000);
+  expect([camera.live, camera.silent]).toEqual([false, true]);
+  answer = picture;
+  await wait(1000);
+  expect([camera.live, camera.silent]).toEqual([true, false]);
   end();
 });

@@ -31,7 +31,7 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
     .map(({ id }) => id);
   const full = able.filter((printer) => !printer.plateClear && !isBusy(quarn, printer));
   const names = full.map(({ name }) => name).join(" or ");
-  const plates = full.length === able.length ? `Waits for a clear plate on ${names}` : "";
+  const plates = full.length ? `Waits for a clear plate on ${names}` : "";
   return { lines, waitingOnCodes, waiting: able.length ? plates : whyNone(chosen, bed) };
 }
 
