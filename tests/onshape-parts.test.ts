@@ -1,0 +1,110 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+let page: Page;
+
+beforeAll(async () => {
+  app = await openApplication();
+  page = app.window;
+  await page.setViewportSize({ width: 1200, height: 900 });
+});
+afterAll(() => app.close());
+
+const pane = () => page.getByRole("region", { name: "Add to the library" });
+const option = (name: string) => pane().getByRole("option").filter({ hasText: name });
+const reach = (signedIn: boolean) => app.simulation({ onshape: { connected: true, signedIn } });
+
+/** The links of the pictures asked for since this was last called. */
+async function pictures(): Promise<string[]> {
+  const { calls } = await app.simulation<{ calls: { request: { href: string } }[] }>({
+    calls: "OnshapeService.Thumbnail",
+  });
+  return calls.map(({ request }) => request.href);
+}
+
+async function startAnew() {
+  await page.reload();
+  await page.getByRole("heading", { level: 1 }).first().waitFor();
+  await app.go("/library/parts");
+}
+
+/** Puts more pictures to those that the page keeps, and gives how many it then has. */
+const kept = (more: number) =>
+  page.evaluate(
+    (more) =>
+      new Promise<number>((done) => {
+        const opening = indexedDB.open("quarn-onshape-pictures");
+        opening.onsuccess = () => {
+          const table = opening.result.transaction("pictures", "readwrite").objectStore("pictures");
+          for (let i = 0; i < more; i++) table.put(new Blob(["x"]), `more ${i}`);
+          const count = table.count();
+          count.onsuccess = () => {
+            opening.result.close();
+            done(count.result);
+          };
+        };
+      }),
+    more,
+  );
+
+test("parts are found in Onshape, chosen and added by keys alone", async () => {
+  await reach(true);
+  await app.go("/library/parts");
+  await pane().getByRole("radio", { name: "Onshape" }).click();
+  await pane().getByRole("searchbox").fill("camera slider");
+  await option("Workshop").waitFor({ state: "detached" });
+  await option("Camera slider drive").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(() => option("Gears").evaluate((row) => row.matches(":focus"))).toBe(true);
+  await page.keyboard.press("Enter");
+  const gear = option("Gear 24 teeth");
+  await expect.poll(() => gear.evaluate((row) => row.matches(":focus"))).toBe(true);
+  await page.keyboard.press("Space");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Space");
+  await pane().getByText("2 parts to add").waitFor();
+
+  // Nothing is lost when quarn cannot reach Onshape for a while.
+  await reach(false);
+  await pane().getByText("Sign in to Onshape").first().waitFor();
+  await reach(true);
+  await pane().getByRole("button", { name: "Add to the library" }).press("Enter");
+  await pane().getByText("Tick the parts to add to the library").waitFor();
+  await option("Knob").getByText("in the library").waitFor();
+});
+
+test("a picture is asked for once, and one that never changes not even in the next run", async () => {
+  const picture = option("Gear 24 teeth").getByRole("img", { name: "Gear 24 teeth" });
+  const isDrawn = () => picture.evaluate((img) => img instanceof HTMLImageElement);
+  await expect.poll(isDrawn).toBe(true);
+  const asked = await pictures();
+  expect(asked.some((link) => link.includes("/m/"))).toBe(true);
+  expect(new Set(asked).size).toBe(asked.length);
+
+  await startAnew();
+  await expect.poll(isDrawn).toBe(true);
+  expect((await pictures()).filter((link) => link.includes("/m/"))).toEqual([]);
+
+  expect(await kept(2001)).toBeGreaterThan(2000);
+  await startAnew();
+  await expect.poll(isDrawn).toBe(true);
+  expect(await kept(0)).toBeLessThan(10);
+});
+
+test("a part that changed at its source takes the beds along that can be moved", async () => {
+  await app.go("/library/parts");
+  await page.getByRole("searchbox", { name: "Search Parts" }).fill("Screwdriver");
+  const parts = page.getByRole("listbox", { name: "Parts", exact: true });
+  await parts.getByRole("option").filter({ hasText: "Screwdriver rack" }).dblclick();
+  await page.getByRole("button", { name: "Update to V2" }).click();
+  const sheet = page.getByRole("dialog", { name: "Screwdriver rack is on 1 bed" });
+  await sheet.getByRole("checkbox", { name: "Select all" }).click();
+  await sheet.getByRole("button", { name: "Update to V2 and update 1 bed" }).click();
+  await page.getByText("Brought in revision 2. The bed was not moved.").waitFor();
+  await page.getByRole("button", { name: "Screwdriver rack could not be moved" }).click();
+  await page.getByText("it is printing now").waitFor();
+  await page.getByText("Revision 2 (newest)").waitFor();
+  expect(await page.getByRole("button", { name: /^Update to/ }).count()).toBe(0);
+});
