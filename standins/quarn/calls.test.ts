@@ -109,7 +109,7 @@ test("a call that is repeated does its work once, also over a restart", async ()
 test("a long call is held, then told that the work goes on, and answered once it is done", async () => {
   const { quarn, client } = await testQuarn();
   const settings = client(SettingsService);
-  await settings.setRegistry({ url: "https://registry.example" });
+  await settings.setRegistry({ url: "https://registry.example", key: "mine" });
   quarn.clock.speed = 1 / 30;
   const ask = async () => {
     const began = Date.now();

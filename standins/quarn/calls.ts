@@ -78,7 +78,11 @@ class KeptAnswers {
 
   async answer(id: string, output: DescMessage, work: () => Answer | Promise<Answer>) {
     const kept = this.#answers.get(id);
-    if (kept) return fromBinary(output, Buffer.from(kept.answer, "base64"));
+    if (kept) {
+      // The first call may still wait for the disk.
+      await this.#quarn.records.kept();
+      return fromBinary(output, Buffer.from(kept.answer, "base64"));
+    }
     let working = this.#working.get(id);
     if (!working) {
       working = this.#work(id, output, work);
@@ -104,7 +108,7 @@ class KeptAnswers {
       return answer;
     };
     // An answer given at once is kept together with what the call changed.
-    const answer = this.#quarn.records.asked(() => {
+    const answer = this.#quarn.change(() => {
       const now = work();
       return now instanceof Promise ? now : keep(now);
     });
@@ -136,15 +140,13 @@ export function routes(quarn: Quarn): (router: ConnectRouter) => void {
           context: HandlerContext,
         ) => {
           const run = () => (work as Method)(request, context);
-          const { records } = quarn;
-          const { version } = records;
           try {
             checkTexts(request);
-            const answer = await (request.requestId
-              ? kept.answer(`${name} ${request.requestId}`, method.output, run)
-              : records.asked(run));
-            // What is answered lasts; a repeated call may come before its first one is on the disk.
-            if (request.requestId || records.version !== version) await records.kept();
+            const answer = await quarn.records.answer(() =>
+              request.requestId
+                ? kept.answer(`${name} ${request.requestId}`, method.output, run)
+                : quarn.change(run),
+            );
             // Those who watch are told of a change before its caller.
             await setImmediate();
             return answer;

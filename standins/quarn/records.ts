@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import {
   create,
   type DescMessage,
@@ -201,10 +202,8 @@ export class Records {
   readonly damaged: string;
   /** By table, the records that found no room on the disk yet. */
   readonly #owed = new Map<string, Set<string>>();
-  /** Somebody waits for the change under way, and can be told that it was not kept. */
-  #isAsked = false;
-  /** Moves with every change. */
-  version = 0;
+  /** The call that a change belongs to, also after it has waited for something. */
+  readonly #call = new AsyncLocalStorage<{ hasChanged: boolean; isOver: boolean }>();
   readonly #found = new Map<string, Map<string, Uint8Array>>();
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #tables = new Map<string, Table<any>>();
@@ -246,14 +245,18 @@ export class Records {
     this.#followers.push(follower);
   }
 
-  /** A change that somebody asked for: when it cannot be written down, nothing has changed. */
-  asked<R>(work: () => R): R {
-    const before = this.#isAsked;
-    this.#isAsked = true;
+  /**
+   * Answers a call. What it changes is on the disk by then; what cannot be written down is refused,
+   * and has not changed.
+   */
+  async answer<R>(work: () => R | Promise<R>): Promise<R> {
+    const call = { hasChanged: false, isOver: false };
     try {
-      return this.change(work);
+      const answer = await this.#call.run(call, work);
+      if (call.hasChanged) await this.kept();
+      return answer;
     } finally {
-      this.#isAsked = before;
+      call.isOver = true;
     }
   }
 
@@ -364,11 +367,13 @@ export class Records {
     const touched = new Map<string, string[]>();
     for (const [table, rows] of old) if (rows.size) touched.set(table.name, [...rows.keys()]);
     if (!touched.size) return;
-    this.version++;
+    const call = this.#call.getStore();
+    const isAsked = call !== undefined && !call.isOver;
+    if (call) call.hasChanged = true;
     try {
       this.#append(touched);
     } catch (error) {
-      if (this.#isAsked || this.#isClosed) throw error;
+      if (isAsked || this.#isClosed) throw error;
       if (!this.isOwing) console.error(`what happens is written down later: ${sentenceOf(error)}`);
       for (const [name, ids] of touched)
         this.#owed.set(name, new Set([...(this.#owed.get(name) ?? []), ...ids]));

@@ -2,7 +2,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { BedService, NotificationService } from "../../../protocol";
+import {
+  BedService,
+  LibraryService,
+  NotificationService,
+  SettingsService,
+} from "../../../protocol";
 import { host } from "../host";
 import { testFolder, testQuarn } from "../test-quarn";
 import { holdFolder } from "./folder-lock";
@@ -38,15 +43,23 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   const beds = client(BedService);
   const count = async () => (await beds.listBeds({})).beds.length;
   await beds.createBed({});
+  quarn.clock.speed = 1000;
+  const settings = client(SettingsService);
+  await settings.setRegistry({ url: "https://registry.example", key: "mine" });
   disk.isFull = true;
   await expect(beds.createBed({})).rejects.toMatchObject({
     code: Code.ResourceExhausted,
     rawMessage: expect.stringContaining("is full"),
   });
   expect(await count()).toBe(1);
+  // Nor what a call changes after it has waited for something.
+  await expect(settings.checkRegistry({})).rejects.toMatchObject({ code: Code.ResourceExhausted });
   const layers = quarn.note("layers", 0);
   layers.value = 7;
   expect(layers.value).toBe(7);
+
+  // What takes its time and changes nothing is answered all the same.
+  await client(LibraryService).checkPartUpdates({});
 
   disk.isFull = false;
   await beds.createBed({});
