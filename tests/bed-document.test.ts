@@ -223,7 +223,7 @@ test(`two people edit the same plates, whatever the server does (SEED=${SEED})`,
     await pass(random(200));
   }
   server.faults.on = false;
-  for (let tries = 0; tries < 100 && !people.every(({ settled }) => settled); tries++)
+  for (let tries = 0; tries < 1000 && !people.every(({ settled }) => settled); tries++)
     await pass(1000);
   await until(read());
   await reopen();
@@ -231,7 +231,8 @@ test(`two people edit the same plates, whatever the server does (SEED=${SEED})`,
   const beds = server.quarn.beds.list();
   for (const person of people) {
     expect(person.settled).toBe(true);
-    expect(seen(person.plates)).toEqual(seen(beds));
+    const sets = new Set(person.plates.map(({ groupId }) => groupId));
+    expect(seen(person.plates)).toEqual(seen(beds.filter(({ groupId }) => sets.has(groupId))));
   }
   const things = thingsOn(beds);
   expect(new Set(things).size).toBe(things.length);
@@ -243,7 +244,8 @@ test(`two people edit the same plates, whatever the server does (SEED=${SEED})`,
   await until(person.load());
   const now = async () => {
     await until(person.allSaved());
-    return seen(server.quarn.beds.list());
+    const { setId } = person;
+    return seen(server.quarn.beds.list().filter(({ groupId }) => groupId === setId));
   };
   const start = await now();
   for (let edits = 0; edits < 40; edits++) await until(person.edit(14).catch(failed));

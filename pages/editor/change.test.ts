@@ -43,12 +43,17 @@ test.each([
   ["a plate with unknown parts stays", "A:a B:b", "A:a", "A:a B:bx", "A:a B:x"],
   ["a plate comes back between its neighbours", "A: C:", "A: B:b C:", "X: A: C:", "X: A: B:b C:"],
   ["a plate that was deleted since stays so", "A:a B:b", "A:ab B:", "A:a", "A:a"],
+  ["a part whose plate was deleted since comes to another", "A:a B:b", "A:a B:bc", "A:a", "A:ac"],
+  ["or brings its own, where there is none", "A:a B:b", "A:a B:bc", "", "B:c"],
 ])("%s", (_, before, after, now, then) => {
   const list = (text: string) =>
-    text.split(" ").map((one) => {
-      const [id = "", items = ""] = one.split(":");
-      return bed(id, ...items);
-    });
+    text
+      .split(" ")
+      .filter(Boolean)
+      .map((one) => {
+        const [id = "", items = ""] = one.split(":");
+        return bed(id, ...items);
+      });
   expect(shape(withChange({ before: list(before), after: list(after) }, list(now)))).toBe(then);
 });
 

@@ -37,6 +37,9 @@ export function withChange({ before, after }: Change, now: Bed[]): Bed[] {
   for (const { id } of after) taken.delete(id);
 
   const plates = withPlates({ before, after }, now);
+  // Where others deleted all there was, new parts come with the plate that they were put on.
+  if (plates.length === 0)
+    plates.push(...after.filter(({ items }) => items.some(({ id }) => !was.has(id))));
   const items = new Map(plates.map(({ id }) => [id, [] as BedItem[]]));
   const coming: Place[] = [];
   for (const [id, { plate, item }] of is) {

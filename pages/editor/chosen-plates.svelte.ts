@@ -118,8 +118,8 @@ export class ChosenPlates extends SavedPlates {
   protected override changed(made: Bed[]): void {
     if (this.arranging && made.length > 0)
       this.fresh = new Set([...this.fresh, ...made.map(({ id }) => id)]);
-    const parts = new Set(this.itemsOf(this.chosen).map(({ id }) => id));
-    if (parts.size < this.chosen.length) this.chosen = this.chosen.filter((id) => parts.has(id));
+    const there = this.chosen.length > 0 ? this.itemsOf(this.chosen).map(({ id }) => id) : [];
+    if (there.length < this.chosen.length) this.chosen = there;
     if (this.picked.every((id) => this.holds(id))) return;
     const picked = this.picked.filter((id) => this.holds(id));
     this.picked = picked.length > 1 ? picked : [];

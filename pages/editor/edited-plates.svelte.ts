@@ -122,13 +122,17 @@ export abstract class EditedPlates {
     return edit;
   }
 
-  /** Takes the plates as the server has them now, and does what is not saved yet on them again. */
-  protected async take(sets: string[], list: Bed[]): Promise<void> {
+  /**
+   * Takes the plates as the server has them now, and does what is not saved yet on them again. In a
+   * hurry nothing is laid out anew: edits do just what they did.
+   */
+  protected async take(sets: string[], list: Bed[], inHurry = false): Promise<void> {
     this.sets.ids = sets;
     this.held = keep(this.held, this.sets.read(list));
     let plates = this.held;
     for (const edit of this.pending) {
-      const after = this.sets.homed(keep(plates, await again(edit, plates)));
+      const done = inHurry ? withChange(edit, plates) : await again(edit, plates);
+      const after = this.sets.homed(keep(plates, done));
       Object.assign(edit, { before: plates, after });
       plates = after;
     }

@@ -9,13 +9,18 @@ let editors: Editor[] = [];
 
 /**
  * The document in which a bed is edited, seen with these sets: the same one for all who ask while it
- * is kept. One that is let go still saves what was done in it.
+ * is kept.
  */
 export function editorFor(id: string, view: readonly string[] = []): Editor {
   const isIt = (editor: Editor) =>
     editor.view.join() === view.join() &&
     (editor.holds(id) || (editor.id === id && editor.plates.length === 0));
-  const editor = untrack(() => editors.findLast(isIt)) ?? detached(() => new Editor(id, view));
-  editors = [...editors.filter((other) => other !== editor), editor].slice(-KEPT);
-  return editor;
+  return untrack(() => {
+    const editor = editors.findLast(isIt) ?? detached(() => new Editor(id, view));
+    const others = editors.filter((other) => other !== editor);
+    // One with something unsaved stays: whoever comes back to it must find that.
+    const oldest = others.length < KEPT ? undefined : others.find(({ settled }) => settled);
+    editors = [...others.filter((other) => other !== oldest), editor];
+    return editor;
+  });
 }

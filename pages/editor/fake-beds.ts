@@ -13,9 +13,12 @@ export class FakeBeds {
   before = async () => {};
   after = async () => {};
   readonly #answers = new Map<string, Bed[]>();
+  /** The beds as each save left them. */
+  readonly #versions: Bed[][] = [];
 
   constructor(...beds: Bed[]) {
     this.beds = beds;
+    this.#versions.push(beds);
   }
 
   /** Another computer saves a set. */
@@ -46,6 +49,7 @@ export class FakeBeds {
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);
+    this.#versions.push(this.beds);
     return saved;
   }
 
@@ -69,7 +73,15 @@ export class FakeBeds {
         await this.after();
         return { beds };
       },
-      listBedVersions: () => ({}),
+      listBedVersions: () => ({
+        versions: this.#versions.map((_, i) => ({ number: i + 1 })),
+        current: this.#versions.length,
+      }),
+      restoreBedVersion: ({ groupId, number }) => {
+        this.change(groupId, this.#versions[number - 1] ?? []);
+        this.#versions.push(this.beds);
+        return { beds: this.beds };
+      },
     });
   };
 }

@@ -158,7 +158,8 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
     const run = (plates: Bed[]) => {
       const set = (plates.find((plate) => plate.id === id) ?? plates[0])?.groupId;
       const last = plates.findLast(({ groupId }) => groupId === set);
-      if (!last) return plates;
+      const isThere = plates.some((plate) => plate.id === made?.id);
+      if (!last || isThere) return plates;
       const { groupId, folderId } = last;
       made = { ...(made ?? plateLike(last)), groupId, folderId };
       return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
@@ -194,5 +195,7 @@ async function withNew(
   const missing = parts.filter(({ id }) => !there.has(id));
   // The plate may have been deleted by others.
   const on = plates.find(({ id }) => id === plate) ?? plates[0];
-  return on && missing.length > 0 ? putOn(plates, on.id, missing) : plates;
+  if (missing.length === 0) return plates;
+  if (!on) throw new Error("This bed is gone");
+  return putOn(plates, on.id, missing);
 }

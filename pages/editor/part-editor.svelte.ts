@@ -45,9 +45,10 @@ export class PartEditor extends FilledPlates {
     what = "option",
     began?: number,
   ): Promise<void> {
+    const named = new Set(ids);
     const patchFor = typeof patch === "function" ? patch : () => patch;
     const run = (plates: Bed[]) =>
-      withParts(plates, (item) => (ids.includes(item.id) ? patched(item, patchFor(item)) : item));
+      withParts(plates, (item) => (named.has(item.id) ? patched(item, patchFor(item)) : item));
     return timed(what, () => this.act("", run), began);
   }
 
@@ -62,8 +63,9 @@ export class PartEditor extends FilledPlates {
   }
 
   remove(ids: readonly string[]): Promise<void> {
+    const named = new Set(ids);
     const run = (plates: Bed[]) =>
-      withParts(plates, (item) => (ids.includes(item.id) ? undefined : item));
+      withParts(plates, (item) => (named.has(item.id) ? undefined : item));
     return timed("remove", () => this.act("", run));
   }
 

@@ -48,10 +48,11 @@ export class SavedPlates extends EditedPlates {
   #unanswered: Sending | undefined;
   /** How often in a row the server itself has failed at a save. */
   #faults = 0;
-  /** So many edits go one by one, to find the one that is refused. */
-  #singly = 0;
+  /** So many edits are sent together; few at a time to find the one that is refused. */
+  #most = Number.POSITIVE_INFINITY;
   #loading: Promise<void> | undefined;
   #loadAgain = false;
+  #loadSaved = false;
 
   /** The server has what is shown. */
   readonly settled = $derived(!this.#isSaving && !this.#isOutdated && this.pending.length === 0);
@@ -86,7 +87,7 @@ export class SavedPlates extends EditedPlates {
     return super.undo();
   }
 
-  /** Reads the plates again, unless changes are on their way: their answers say it all. */
+  /** Reads the plates again; while changes are on their way, once they are saved. */
   load(): Promise<void> {
     this.#loadAgain = true;
     this.#loading ??= this.#load().finally(() => {
@@ -102,8 +103,8 @@ export class SavedPlates extends EditedPlates {
       try {
         const { sets, list } = await this.#read([this.id]);
         await this.turn(async () => {
-          if (!this.settled) return;
-          if (this.held === held) await this.take(sets, list);
+          if (!this.settled) this.#loadSaved = true;
+          else if (this.held === held) await this.take(sets, list);
           // Asked before a save and answered after it, this would take the save back.
           else this.#loadAgain = true;
         });
@@ -116,17 +117,21 @@ export class SavedPlates extends EditedPlates {
 
   /** What the server has of the sets, and of those that these plates are in now. */
   async #read(plates: string[]): Promise<{ sets: string[]; list: Bed[] }> {
+    const { settled, view } = this;
     // A bed by itself is followed wherever it goes; what was opened or changed together stays so.
-    const isAlone = this.settled && this.view.length === 0;
-    const sets = isAlone && this.setId ? [this.setId] : this.sets.ids;
-    const list = sets.length > 0 ? (await beds.listBeds({ groupIds: sets })).beds : [];
-    const missing = plates.filter((id) => !list.some((plate) => plate.id === id));
-    if (missing.length === 0) return { sets, list };
-    const elsewhere = (await beds.listBeds({ ids: missing })).beds;
-    if (elsewhere.length === 0) return { sets, list };
-    const others = elsewhere.map(({ groupId }) => groupId);
-    const all = [...new Set([...others, ...(isAlone ? [] : sets), ...this.view])];
-    return { sets: all, list: (await beds.listBeds({ groupIds: all })).beds };
+    const isAlone = settled && view.length === 0;
+    let sets = isAlone && this.setId ? [this.setId] : this.sets.ids;
+    let list = sets.length > 0 ? (await beds.listBeds({ groupIds: sets })).beds : [];
+    const ids = plates.filter((id) => !list.some((plate) => plate.id === id));
+    const elsewhere = ids.length > 0 ? (await beds.listBeds({ ids })).beds : [];
+    if (elsewhere.length > 0) {
+      const others = elsewhere.map(({ groupId }) => groupId);
+      sets = [...new Set([...others, ...(isAlone ? [] : sets), ...view])];
+      list = (await beds.listBeds({ groupIds: sets })).beds;
+    }
+    // What is not saved yet must not go to a set that is no more.
+    if (!settled) sets = sets.filter((set) => list.some(({ groupId }) => groupId === set));
+    return { sets, list };
   }
 
   /** Saves what is not saved yet; gives why some of it could not be, or an empty text. */
@@ -161,6 +166,10 @@ export class SavedPlates extends EditedPlates {
     }
     this.#isSaving = false;
     if (!why) await this.saved();
+    if (this.#loadSaved && this.settled) {
+      this.#loadSaved = false;
+      this.load();
+    }
     return why;
   }
 
@@ -170,33 +179,39 @@ export class SavedPlates extends EditedPlates {
     let conflicts = 0;
     for (;;) {
       if (!this.#unanswered) {
-        while (this.#isOutdated) await this.#readAgain();
-        if (this.pending.length === 0) return why;
+        // Layouts fit themselves to what others changed, unless others save faster than that takes.
+        while (this.#isOutdated) await this.#readAgain(conflicts !== 1);
+        if (this.pending.length === 0) break;
         this.#unanswered = this.#next();
       }
       const { edits } = this.#unanswered;
       const refusal = await this.#send(this.#unanswered);
       if (!refusal) {
         conflicts = 0;
+        this.#most *= 2;
         this.refused = why;
       } else if (isConflict(refusal)) {
+        this.#isOutdated = true;
         if (++conflicts > SAVE_AGAINS) throw refusal;
       } else if (edits.length > 1) {
-        this.#singly = edits.length;
+        this.#most = Math.ceil(edits.length / 2);
       } else {
+        this.#isOutdated = true;
         why ||= message(refusal);
         this.refused = why;
         this.#forget(edits);
         edits[0]?.refused?.();
       }
     }
+    this.#most = Number.POSITIVE_INFINITY;
+    return why;
   }
 
-  async #readAgain(): Promise<void> {
+  async #readAgain(inHurry: boolean): Promise<void> {
     this.#isOutdated = false;
     try {
       const { sets, list } = await this.#read(this.held.map(({ id }) => id));
-      await this.turn(() => this.take(sets, list));
+      await this.turn(() => this.take(sets, list, inHurry));
     } catch (failure) {
       this.#isOutdated = true;
       throw failure;
@@ -204,11 +219,10 @@ export class SavedPlates extends EditedPlates {
   }
 
   #next(): Sending {
-    const isSingle = this.#singly > 0 && this.pending.length > 1;
-    if (this.#singly > 0) this.#singly--;
-    const [first] = this.pending;
-    const edits = isSingle && first ? [first] : this.pending;
-    const plates = isSingle && first ? this.sets.homed(withChange(first, this.held)) : this.plates;
+    const edits = this.pending.slice(0, this.#most);
+    const isAll = edits.length === this.pending.length;
+    const before = (plates: Bed[], edit: PendingEdit) => withChange(edit, plates);
+    const plates = isAll ? this.plates : this.sets.homed(edits.reduce(before, this.held));
     const sets = this.sets.changed(this.held, plates);
     return { requestId: crypto.randomUUID(), edits, sets, plates };
   }
@@ -222,7 +236,6 @@ export class SavedPlates extends EditedPlates {
     } catch (failure) {
       if (isUnheard(failure) || (isFault(failure) && ++this.#faults <= SAVE_AGAINS)) throw failure;
       this.#unanswered = undefined;
-      this.#isOutdated = true;
       return failure;
     }
     this.#faults = 0;

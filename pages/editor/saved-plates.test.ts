@@ -16,7 +16,8 @@ const dropped = () =>
   new ConnectError("The connection dropped", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
 
 test("an edit shows at once, changes only its own records, and is saved behind", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0 B:c0"));
+  const $unknown = [{ no: 900, wireType: 0, data: new Uint8Array([7]) }];
+  const { server, editor, kept } = await open(plates("A:a0 b0 B:c0", { $unknown }));
   const [a, b] = editor.plates;
   server.before = () => wait(1000);
   await move(editor, "a", 5);
@@ -29,6 +30,7 @@ test("an edit shows at once, changes only its own records, and is saved behind",
   await pass(2500);
   expect(kept()).toBe("A: B:c0 a7");
   expect(server.saves.map(({ sets }) => sets.map(({ version }) => version))).toEqual([[1], [2]]);
+  expect(server.beds.map((bed) => bed.$unknown)).toEqual([$unknown, $unknown]);
   // What changes nothing is neither saved nor taken back.
   await move(editor, "a", 7);
   await pass();
@@ -113,6 +115,18 @@ test("a read that was asked for before a save does not take it back", async () =
   expect(beds).not.toBe(server.beds);
 });
 
+test("what others do to other sets while a save is out is read once it is in", async () => {
+  const beds = [...plates("A:a0"), ...plates("B:", { groupId: "other" })];
+  const { server, editor } = await open(beds, { view: ["set", "other"] });
+  server.before = () => wait(100);
+  await move(editor, "a", 5);
+  server.change("other", plates("B:n1"));
+  await editor.load();
+  expect(written(editor.plates)).toBe("A:a5 B:");
+  await pass(1000);
+  expect([editor.settled, written(editor.plates)]).toEqual([true, "A:a5 B:n1"]);
+});
+
 test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
   const { server, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
   await editor.createPlate();
@@ -153,6 +167,34 @@ test("undo takes back what was done here, not what others did to the same plates
   await editor.undo();
   await move(editor, "n", 3);
   expect(editor.canRedo).toBe(false);
+});
+
+test("undo goes back a version while nothing was done here, and no further after", async () => {
+  const { server, editor, kept } = await open(plates("A:a0"));
+  const other = new Editor("A");
+  await other.load();
+  await move(other, "a", 5);
+  await other.allSaved();
+  await Promise.all([editor.load(), editor.readVersions()]);
+  expect(editor.canUndo).toBe(true);
+  await editor.undo();
+  expect([kept(), server.version("set")]).toEqual(["A:a0", 3]);
+  await editor.undo();
+  await editor.allSaved();
+  expect([kept(), editor.canUndo]).toEqual(["A:a5", false]);
+  await editor.goBack(1);
+  expect(kept()).toBe("A:a0");
+});
+
+test("the last plate that was deleted comes back with what was on it", async () => {
+  const { editor, kept } = await open(plates("A:a0 b1"));
+  await editor.deletePlate("A");
+  await editor.allSaved();
+  await editor.load();
+  expect([kept(), editor.gone, editor.canUndo]).toEqual(["", true, true]);
+  await editor.undo();
+  await editor.allSaved();
+  expect([kept(), editor.gone, editor.id]).toEqual(["A:a0 b1", false, "A"]);
 });
 
 test("a bed that others delete or move away", async () => {

@@ -65,13 +65,17 @@ export class Sets {
     this.#versions.set(groupId, Math.max(version, this.#versions.get(groupId) ?? 0));
   }
 
-  /** The plates, each in a set that is still there: one that comes back may have lost its own. */
+  /**
+   * The plates, each in a set that is there: one that comes back may have lost its own. Where there is
+   * none any more, they begin one at the top.
+   */
   homed(plates: Bed[]): Bed[] {
     if (plates.every(({ groupId }) => this.ids.includes(groupId))) return plates;
     return plates.map((plate) => {
       if (this.ids.includes(plate.groupId)) return plate;
       const moved = this.#moved.get(plate.groupId) ?? "";
-      const groupId = this.ids.includes(moved) ? moved : (this.ids[0] ?? plate.id);
+      const groupId = this.ids.includes(moved) ? moved : (this.ids[0] ?? plates[0]?.id ?? plate.id);
+      if (groupId === plate.groupId) return plate;
       const neighbor = plates.find((other) => other.groupId === groupId);
       return { ...plate, groupId, folderId: neighbor ? neighbor.folderId : moved };
     });

@@ -11,6 +11,7 @@ import {
 import { Code, ConnectError, type ConnectRouter, type HandlerContext } from "@connectrpc/connect";
 import { StillWorkingSchema } from "../../protocol";
 import { FEATURES } from "./features";
+import { once } from "./once";
 import type { Quarn } from "./quarn";
 import { plain } from "./records";
 import { unkept } from "./refusals";
@@ -123,9 +124,11 @@ class KeptAnswers {
   }
 }
 
+const answersOf = once((quarn) => new KeptAnswers(quarn));
+
 /** The services of all features; a method that none of them has is refused as not implemented. */
 export function routes(quarn: Quarn): (router: ConnectRouter) => void {
-  const kept = new KeptAnswers(quarn);
+  const kept = answersOf(quarn);
   return (router) => {
     for (const { service, methods } of SERVICES) {
       const answered: Record<string, unknown> = {};

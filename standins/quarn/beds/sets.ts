@@ -201,6 +201,10 @@ class Sets {
   #folderFor(groupId: string, sent: readonly Bed[]): string {
     const { beds, folders, clock } = this.#quarn;
     const isFolder = folders.has(groupId);
+    // A set at the top goes by its bed's id, also once that bed has left it.
+    const namesake = beds.get(groupId);
+    if (namesake && namesake.groupId !== groupId)
+      throw refusal(`${namesake.title} is in another folder now`);
     for (const { id, title, folderId } of sent) {
       if ((beds.get(id)?.groupId ?? groupId) !== groupId)
         throw refusal(`${title} is in another folder now`);
@@ -267,6 +271,8 @@ class Sets {
     const record = this.#sets.get(from);
     if (!record) return;
     this.#sets.put({ ...record, id: to });
+    // Whoever still has the bed as a set by itself has to read it again.
+    this.#sets.put({ ...record, version: record.version + 1 });
     for (const { number } of record.versions) {
       const kept = this.#contents.get(`${from} ${number}`);
       if (kept) this.#contents.put({ ...kept, id: `${to} ${number}` });
