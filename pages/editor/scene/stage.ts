@@ -88,6 +88,7 @@ export class Stage {
     }
     const reseated = view.slot !== slot;
     if (reseated) this.seat(view, slot);
+    view.plate = slot.id;
     return this.#update(view, shape) || reseated;
   }
 
@@ -133,6 +134,7 @@ export class Stage {
   }
 
   async #read(view: PartView, sha: string): Promise<void> {
+    view.lost = false;
     const wanted = () => this.parts.get(view.id) === view && view.shape.sha === sha;
     const part = await readPart(sha, wanted);
     if (!wanted()) return;
