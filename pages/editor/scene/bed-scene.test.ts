@@ -228,6 +228,10 @@ test("what is chosen or to be looked at may come later", async () => {
   await at.scene.drawn("B");
   expect(at.scene.chosen).toEqual(["cube"]);
   expect(at.view.controls.target.x).toBeCloseTo(360);
+  // The same part, on a plate that took the other's place.
+  at.scene.setPlates([plate("A"), plate("C", part("cube", 50, 50))]);
+  at.scene.turnChosen(90);
+  expect(told()[0]?.plate).toBe("C");
 });
 
 test("a part whose mesh cannot be read is a cube that can be moved", async () => {
