@@ -10,14 +10,19 @@ let closedAt = clock.now();
 /** Settles once the window's page has loaded and was told its route. */
 export const windowLoaded = () => loaded;
 
+/** Under X11 a minimised window counts as visible. */
+function isInSight(): boolean {
+  const window = pageWindow("window");
+  return Boolean(window?.isVisible() && !window.isMinimized());
+}
+
 /** How long the main window has been out of sight, in milliseconds. */
-export const windowClosedFor = () =>
-  pageWindow("window")?.isVisible() ? 0 : clock.now() - closedAt;
+export const windowClosedFor = () => (isInSight() ? 0 : clock.now() - closedAt);
 
 /** Shows the main window, at a route or with a command when there is one. */
 export async function showWindow(to?: Navigation, minimized = false) {
   hidePanel();
-  if (!pageWindow("window")?.isVisible()) track("window_opened");
+  if (!isInSight()) track("window_opened");
   const window = pageWindow("window") ?? makeWindow();
   await loaded;
   if (window.isDestroyed()) return;

@@ -75,7 +75,8 @@ function menuTemplate(): Item[] {
       label: "Window",
       submenu: [
         { role: "minimize" },
-        { role: "zoom" },
+        // The others have no such thing.
+        ...(mac ? [{ role: "zoom" } as const] : []),
         separator,
         send("Close Tab", "CmdOrCtrl+W", ":close-tab"),
         ...(mac ? [separator, { role: "front" } as const] : []),

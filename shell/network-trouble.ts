@@ -1,3 +1,5 @@
+import { net } from "electron";
+
 /** What happened on the way to somebody. Each caller has words of its own for it. */
 export type NetworkTrouble = "refused" | "dropped" | "late" | "offline" | "no way" | "no host";
 
@@ -29,5 +31,8 @@ export function networkFailure(failure: unknown): (Error & { code: string }) | u
     : undefined;
 }
 
-export const troubleOf = (failure: unknown): NetworkTrouble | undefined =>
-  TROUBLES[networkFailure(failure)?.code ?? ""];
+export function troubleOf(failure: unknown): NetworkTrouble | undefined {
+  const trouble = TROUBLES[networkFailure(failure)?.code ?? ""];
+  // Without a network, macOS and Windows know no name at all.
+  return trouble === "no host" && !net.isOnline() ? "offline" : trouble;
+}

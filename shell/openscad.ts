@@ -79,6 +79,7 @@ function run(program: string, source: string, mesh: string): Promise<string> {
     const child = spawn(program, ["-o", mesh, source], {
       cwd: dirname(source),
       stdio: ["ignore", "ignore", "pipe"],
+      windowsHide: true,
     });
     let said = "";
     child.stderr.setEncoding("utf8").on("data", (text: string) => {

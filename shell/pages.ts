@@ -6,6 +6,7 @@ import { type PushName, pushes } from "../bridge/channels";
 import { endStreams } from "./forwarding/scheme";
 import { built } from "./installation";
 import { clock, surroundings } from "./surroundings";
+import { offerEditing } from "./text-menu";
 
 /** Both pages are one document, which draws what its name asks for. */
 type PageName = "window" | "panel";
@@ -79,6 +80,7 @@ export function makePage(name: PageName, look: BrowserWindowConstructorOptions) 
     clock.setTimeout(() => window.isDestroyed() || window.webContents.reload(), RECOVER_MS);
   });
   guard(window);
+  offerEditing(window);
   return {
     window,
     load: () => load(window, name).catch((error) => console.error(`${name}:`, error)),

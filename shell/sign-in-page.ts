@@ -1,4 +1,5 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions, type Session } from "electron";
+import { offerEditing } from "./text-menu";
 
 /** Refuses pages the camera, notifications and whatever else they may ask for. */
 export function denyPermissions(session: Session) {
@@ -21,6 +22,7 @@ export function signInPage(
       nodeIntegration: false,
     },
   });
+  offerEditing(window);
   window.on("page-title-updated", (event) => event.preventDefault());
   const { webContents } = window;
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));

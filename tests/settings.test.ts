@@ -48,6 +48,14 @@ test("a refused setting turns back and says why there, and what was typed stays"
   await expect.poll(() => watching.getAttribute("aria-checked")).toBe("true");
 
   const key = control("textbox", "A new OpenRouter key");
+  await key.click({ button: "right" });
+  const offered = async () => {
+    const calls = await app.desktop<{ name: string; args: unknown[] }[]>({ do: "calls" });
+    return calls.find(({ name }) => name === "menu")?.args[0];
+  };
+  await expect
+    .poll(offered)
+    .toMatchObject([{ label: "Cut" }, { label: "Copy" }, { label: "Paste" }]);
   await key.fill("sk-or-v1-mine-0042");
   await app.refuse("SettingsService.SetVision", "That key is used up");
   await key.press("Enter");

@@ -1,6 +1,9 @@
 import { expect, test, vi } from "vitest";
 import { ACCOUNT, described, failed, STANDALONE } from "./network-errors";
 
+const system = vi.hoisted(() => ({ isOnline: true }));
+
+vi.mock("electron", () => ({ net: { isOnline: () => system.isOnline } }));
 vi.mock("../config", () => ({ config: () => ({}) }));
 
 const caller = { type: "application/proto", hop: STANDALONE };
@@ -76,6 +79,13 @@ test.each([
     `The quarn server cannot be reached from this computer ${why}`,
     mendable,
   ]);
+});
+
+test("a name that nobody knows is no wrong name without a network", async () => {
+  system.isOnline = false;
+  const [, why, mendable] = await told(failed(fetchFailed("ENOTFOUND"), ACCOUNT, caller));
+  system.isOnline = true;
+  expect([why, mendable]).toEqual([expect.stringContaining("(this computer is offline)"), "1"]);
 });
 
 test("a stream gets a well-formed stream that ends with the error", async () => {

@@ -1,7 +1,9 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { joinQuarn, reachProblem, sentence } from "./join";
+
+vi.mock("electron", () => ({ net: { isOnline: () => true } }));
 
 /** What the quarn answers to the pairing, and then to the token. */
 let joining: [status: number, body: string];

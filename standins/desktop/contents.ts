@@ -14,6 +14,7 @@ import { allowed, Emitter, strict, unsupported } from "./strict";
 import { Wire } from "./wire";
 
 const EVENTS = [
+  "context-menu",
   "did-finish-load",
   "did-start-navigation",
   "will-navigate",
@@ -199,6 +200,10 @@ export class WebContents extends Emitter {
       this.emit("page-title-updated", {}, message.title, true);
     } else if (message.kind === "command") {
       this.onCommand(message.command);
+    } else if (message.kind === "edit") {
+      const { hasSelection } = message;
+      const editFlags = { canCut: hasSelection, canCopy: hasSelection, canPaste: true };
+      this.emit("context-menu", {}, { isEditable: true, editFlags });
     } else if (message.kind === "files") {
       const paths = await this.wire.pathsOf(message.id, message.count);
       await answer({ kind: "paths", id: message.id, paths });

@@ -9,7 +9,7 @@ export class Notification extends Emitter {
   readonly body: string;
 
   constructor(options: NotificationConstructorOptions = {}) {
-    super("Notification", ["show", "click", "close"]);
+    super("Notification", ["show", "click", "close", "failed"]);
     checkOptions("Notification", options, ["title", "body", "silent", "icon", "urgency"]);
     this.title = options.title ?? "";
     this.body = options.body ?? "";
@@ -30,11 +30,15 @@ export class Notification extends Emitter {
   }
 }
 
-/** The person clicks or closes one of the notifications on the screen, the oldest being 0. */
+/**
+ * The person clicks or closes one of the notifications on the screen, the oldest being 0, or it moves
+ * to where those are gathered that nobody has touched.
+ */
 export function touchNotification(event: string, index: number): void {
   const one = shown[index];
   if (!one) throw new Error(`There is no notification ${index}.`);
   if (event === "click") one.emit("click", {});
   else if (event === "close") one.close();
+  else if (event === "timeout") one.emit("close", { reason: "timedOut" });
   else throw new Error(`A notification can be clicked or closed, but has no "${event}".`);
 }

@@ -41,6 +41,12 @@ export function passOn({ end, tell }: Link, facts: PageFacts): void {
     if (!facts.mac) tell({ kind: "command", command });
   });
 
+  afterPage("contextmenu", ({ target }) => {
+    const isText = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+    if (!isText || target.selectionStart === null || target.readOnly || target.disabled) return;
+    tell({ kind: "edit", hasSelection: target.selectionStart !== target.selectionEnd });
+  });
+
   const openElsewhere = (event: MouseEvent) => {
     const isLink = (part: EventTarget): part is HTMLAnchorElement =>
       part instanceof HTMLAnchorElement && part.href !== "";

@@ -14,6 +14,8 @@ export type PageMessage =
   | { kind: "open"; url: string }
   | { kind: "shortcut"; keys: string }
   | { kind: "command"; command: string }
+  /** A right click on a text field that the page let pass. */
+  | { kind: "edit"; hasSelection: boolean }
   | { kind: "title"; title: string }
   | { kind: "focus"; has: boolean }
   | { kind: "files"; id: number; count: number };

@@ -1,0 +1,38 @@
+import type { EventEmitter } from "node:events";
+import { setImmediate } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { expect, test, vi } from "vitest";
+import { notify } from "./notify";
+
+const made = vi.hoisted(() => [] as WeakRef<EventEmitter>[]);
+const openWindow = vi.hoisted(() => vi.fn());
+
+vi.mock("./opening", () => ({ openWindow }));
+vi.mock("electron", async () => {
+  const { EventEmitter } = await import("node:events");
+  class Notification extends EventEmitter {
+    static isSupported = () => true;
+    show = () => void made.push(new WeakRef(this));
+  }
+  return { Notification };
+});
+
+setFlagsFromString("--expose-gc");
+const collectGarbage = runInNewContext("gc") as () => void;
+
+/** What happens to a notice, of which the system itself holds nothing. */
+async function happens(event: string, details: object = {}) {
+  made[0]?.deref()?.emit(event, details);
+  await setImmediate();
+  collectGarbage();
+}
+
+test("a notice can be clicked late, and is forgotten then", async () => {
+  notify("Hooks are done", "");
+  await happens("close", { reason: "timedOut" });
+  await happens("click");
+  expect(openWindow).toHaveBeenCalledWith("/notifications");
+  await happens("none");
+  expect(made[0]?.deref()).toBeUndefined();
+});
