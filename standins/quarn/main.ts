@@ -7,6 +7,7 @@ import { host } from "./host";
 import { PORTS, whoAt } from "./ports";
 import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
+import { SLICE, sliceForOther, sliceWith } from "./slicer/threads";
 import { VERSION } from "./version";
 
 const HELP = `quarn ${VERSION}
@@ -33,6 +34,7 @@ async function runHost(args: string[]): Promise<void> {
   const folder = args[args.indexOf("-data") + 1];
   if (!args.includes("-data") || !folder) throw new Error("say where the data lies: -data FOLDER");
   const { QUARN_SIMULATION_SECRET, QUARN_SIMULATION_SEED, QUARN_SIMULATION_SPEED } = process.env;
+  sliceWith(process.argv[1]);
   const running = await host(folder, {
     secret: QUARN_SIMULATION_SECRET,
     seed: isSeed(QUARN_SIMULATION_SEED) ? QUARN_SIMULATION_SEED : "empty",
@@ -71,6 +73,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   queue: listQueue,
   call: callAny,
   draw: drawDemonstration,
+  [SLICE]: sliceForOther,
 };
 
 async function main([mode = "", ...args]: string[]): Promise<void> {

@@ -9,29 +9,25 @@ import { put } from "../../engine/layouts";
 import { marks } from "../../engine/marks/marks";
 import { Meshes } from "../../engine/meshes";
 import { STRAIGHT } from "../../engine/turn";
-import { once } from "../once";
-import type { Quarn } from "../quarn";
 
-const meshesOf = once(() => new Meshes());
+/** Files by their hashes. */
+export type Files = ReadonlyMap<string, Uint8Array>;
 
 /** Has the engine read the meshes of these parts. */
-async function meshesFor(quarn: Quarn, items: readonly BedItem[]): Promise<Meshes> {
-  const meshes = meshesOf(quarn);
+export function meshesOf(items: readonly BedItem[], files: Files): Meshes {
+  const meshes = new Meshes();
   for (const { name, previewSha256: key } of items) {
-    if (!key) throw new Error(`${name} has no shape that could be printed`);
-    if (meshes.missing([key]).length === 0) continue;
-    const problem = meshes.take(key, await quarn.blobs.read(key));
+    const bytes = files.get(key);
+    if (!bytes) throw new Error(`${name} has no shape that could be printed`);
+    const problem = meshes.missing([key]).length ? meshes.take(key, bytes) : "";
     if (problem) throw new Error(`${name} cannot be printed: ${problem}`);
   }
-  meshes.trim(items.map(({ previewSha256 }) => previewSha256));
   return meshes;
 }
 
 /** The bed with a place for each part that had none; fails when there is no room for one. */
-export async function laidOut(quarn: Quarn, bed: Bed): Promise<Bed> {
-  const loose = bed.items.filter(({ placement }) => !placement);
-  if (loose.length === 0) return bed;
-  const meshes = await meshesFor(quarn, bed.items);
+export function laidOut(bed: Bed, meshes: Meshes): Bed {
+  if (bed.items.every(({ placement }) => placement)) return bed;
   const { set } = put({ set: { beds: [engineBed(bed)] }, bed: bed.id, items: [] }, meshes);
   // What has no room comes onto plates of its own.
   const laid = set.beds.find(({ id }) => id === bed.id);
@@ -46,11 +42,10 @@ export async function laidOut(quarn: Quarn, bed: Bed): Promise<Bed> {
 }
 
 /** Why the bed cannot print as it lies, in a sentence if it cannot, and where its prime tower goes. */
-export async function checked(
-  quarn: Quarn,
+export function checked(
   bed: Bed,
-): Promise<{ problem: string; tower: Rectangle | undefined }> {
-  const meshes = await meshesFor(quarn, bed.items);
+  meshes: Meshes,
+): { problem: string; tower: Rectangle | undefined } {
   const { room, gap, color, items } = engineBed(bed);
   const lying = items.map(({ id, mesh, name, rotation = STRAIGHT, place, ...item }) => ({
     ...{ id, mesh, name, rotation, color: item.color ?? color ?? "" },
@@ -66,10 +61,5 @@ export async function checked(
 }
 
 /** By part: what is cut into it, and where. */
-export async function marksOn(
-  quarn: Quarn,
-  items: readonly BedItem[],
-): Promise<Record<string, EngineMark[]>> {
-  const meshes = await meshesFor(quarn, items);
-  return marks({ items: items.map(engineItem) }, meshes).marks;
-}
+export const marksOn = (items: readonly BedItem[], meshes: Meshes): Record<string, EngineMark[]> =>
+  marks({ items: items.map(engineItem) }, meshes).marks;

@@ -6,11 +6,11 @@ import { drawn } from "../drawings";
 import type { Seed } from "../feature";
 import { newId } from "../library/library";
 import type { Quarn } from "../quarn";
+import { sentenceOf } from "../refusals";
 import { FILAMENTS } from "../slicer/filaments";
-import { keepSlice, sliceNow, sliceOf } from "../slicer/slicing";
+import { keepSlice, sliceNow, sliceOf } from "../slicer/sliced-bed";
 import { type Extras, extrasByPart, RICH } from "./extras";
 import { makeFolder } from "./folders";
-import { laidOut } from "./laying";
 import { type Filament, INSIDE, PLANS, type Plan } from "./plans";
 import { modelsOf } from "./plates";
 import { setsOf } from "./sets";
@@ -52,26 +52,20 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
     const at = bed.createdAt + 60_000n;
     const models = modelsOf(quarn, bed);
     const name = `${bed.title} for ${models.map(({ model }) => model)}`;
-    const { made, told, places, sliceError } = await drawn(quarn, name, async () => {
-      const none = { made: [], told: { warning: "", marks: {} }, places: [], sliceError: "" };
-      if (bed.items.length === 0) return none;
-      try {
-        const laid = await laidOut(quarn, bed);
-        const { told, summaryFor } = await sliceNow(quarn, laid);
-        const places = laid.items.map(({ placement }) => placement);
-        return { made: models.map(summaryFor), told, places, sliceError: "" };
-      } catch (error) {
-        return { ...none, sliceError: error instanceof Error ? error.message : String(error) };
-      }
+    const { made, sliceError } = await drawn(quarn, name, async () => {
+      if (bed.items.length === 0) return { made: undefined, sliceError: "" };
+      return sliceNow(quarn, bed).then(
+        (made) => ({ made, sliceError: "" }),
+        (error) => ({ made: undefined, sliceError: sentenceOf(error) }),
+      );
     });
-    const items = bed.items.map((item, i) => ({ ...item, placement: places[i] ?? item.placement }));
     const sliceState = sliceError ? SliceState.FAILED : bed.sliceState;
     quarn.change(() => {
-      quarn.beds.put({ ...bed, items, updatedAt: bed.createdAt, sliceState, sliceError });
-      if (made.length === 0) return;
+      quarn.beds.put({ ...bed, updatedAt: bed.createdAt, sliceState, sliceError });
+      if (!made) return;
       const times = { createdAt: at, finishedAt: at + 9000n };
-      const slice = sliceOf(randomBytes(6).toString("hex"), bed, made[0], told, times);
-      keepSlice(quarn, bed.id, slice, made);
+      const id = randomBytes(6).toString("hex");
+      keepSlice(quarn, bed.id, sliceOf(id, bed, made, times), made);
     });
   }
   if (seed === "large") seedMany(quarn, now);

@@ -1,4 +1,3 @@
-import { setImmediate as turn } from "node:timers/promises";
 import type { ManifoldToplevel } from "manifold-3d";
 import type { EngineMark } from "../../../pages/editor/engine/records";
 import { type BedItem, type ItemVolume, VolumeKind } from "../../../protocol";
@@ -23,13 +22,13 @@ export interface Cut {
   open: boolean;
 }
 
-export async function cutOut(
+export function cutOut(
   tools: ManifoldToplevel,
   { volumes, engraveDepth }: BedItem,
   meshes: ReadonlyMap<string, Soup>,
   part: Soup,
   marks: readonly EngineMark[],
-): Promise<Cut> {
+): Cut {
   const uncut = { body: part, origins: { length: 0 }, whole: part, modified: [], open: false };
   const texts = marks.filter(({ place, text }) => place && text);
   const shaping = volumes.filter(
@@ -38,7 +37,6 @@ export async function cutOut(
   if (texts.length + shaping.length === 0) return uncut;
   const source = solidOf(tools, part);
   if (!source) return { ...uncut, open: true };
-  await turn();
 
   const solids = (kind: VolumeKind) =>
     shaping.flatMap((volume) => {

@@ -21,7 +21,6 @@ import { type Filling, filledWith, fillingOf, presetProblem, processOf } from ".
 import { type Reviewed, review, rounded } from "./review";
 import { warningsOf } from "./warnings";
 
-/** All that a slice follows from. */
 export interface Plate {
   bed: Bed;
   catalog: Catalog | undefined;
@@ -77,7 +76,7 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
   const tools = await openWorkshop();
   const parts: Printed[] = [];
   for (const item of bed.items) {
-    parts.push(await printed(tools, plate, item));
+    parts.push(printed(tools, plate, item));
     await turn();
   }
 
@@ -113,14 +112,11 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     Math.ceil(height / layer) * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
   );
 
-  await turn();
   const whole = joined([...parts.flatMap(({ soup, brim }) => [soup, brim]), cleaned]);
-  const mesh = writeStl(whole);
-  await turn();
   const drawn = parts.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
   const findings = parts.flatMap(({ reviewed }) => reviewed.findings);
   return {
-    mesh,
+    mesh: writeStl(whole),
     picture: await picture(drawn),
     review: toBinary(
       ReviewGeometrySchema,
@@ -165,15 +161,14 @@ const boxOver = ({ x0, y0, x1, y1 }: Rectangle, height: number): Soup =>
     height,
   );
 
-async function printed(
+function printed(
   tools: Awaited<ReturnType<typeof openWorkshop>>,
   { bed, catalog, meshes, marks }: Plate,
   item: BedItem,
-): Promise<Printed> {
+): Printed {
   const part = meshes.get(item.previewSha256) ?? new Float32Array();
   const laying = layingOf(part, item.rotation, item.placement);
-  const cut = await cutOut(tools, item, meshes, part, marks[item.id] ?? []);
-  await turn();
+  const cut = cutOut(tools, item, meshes, part, marks[item.id] ?? []);
   const soup = transformed(cut.whole, laying);
   const volumes = item.volumes.flatMap(({ kind, meshSha256 }) => {
     const mesh = meshes.get(meshSha256);
@@ -181,7 +176,6 @@ async function printed(
   });
   const body = transformed(cut.body, laying);
   const reviewed = review({ catalog, bed, item }, body, cut.origins, volumes);
-  await turn();
   const brim = brimAround(tools, bed, soup);
   const filling = filledWith(item.overrides, fillingOf(bed));
   const plastic = plasticIn(cut, filling) + volumeOf(brim) + reviewed.supportVolume;

@@ -1,7 +1,12 @@
 import { create, type DescMessage, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { type BedItemSchema, BedSchema, Supports, VolumeKind } from "../../../protocol";
-import { laidOut } from "../beds/laying";
+import {
+  type BedItemSchema,
+  BedSchema,
+  type SliceSummary,
+  Supports,
+  VolumeKind,
+} from "../../../protocol";
 import { plateOf } from "../beds/plates";
 import { libraryOf } from "../library/library";
 import { derive } from "../library/reading";
@@ -9,8 +14,7 @@ import { polygon, raised } from "../mesh/shapes";
 import { joined, moved, volumeOf } from "../mesh/soup";
 import { readStl, writeStl } from "../mesh/stl";
 import { testQuarn } from "../test-quarn";
-import { modelNamed, type PrinterModel } from "./catalog";
-import { sliceNow } from "./slicing";
+import { sliceNow } from "./sliced-bed";
 
 const block = (x: number, y: number, z: number) =>
   raised(
@@ -51,13 +55,11 @@ async function start() {
     return bed;
   };
   const slice = async (item: Item, more?: Bed) => {
-    const { summaryFor, told } = await sliceNow(quarn, bedOf([item], more));
-    const { grams, estimateSeconds, meshSha256, review } = summaryFor(
-      modelNamed("P1S") as PrinterModel,
-    );
+    const { summaries, marks } = await sliceNow(quarn, bedOf([item], more));
+    const { grams, estimateSeconds, meshSha256, review } = summaries[0] as SliceSummary;
     const mesh = volumeOf(readStl(await quarn.blobs.read(meshSha256)));
     const hanging = review?.findings.reduce((sum, { areaMm2 }) => sum + areaMm2, 0) ?? 0;
-    return { grams, seconds: estimateSeconds, mesh, hanging, told };
+    return { grams, seconds: estimateSeconds, mesh, hanging, marks };
   };
   return { quarn, bedOf, slice, volume };
 }
@@ -90,24 +92,14 @@ test("what a person does to a part shows in its mesh, its weight, its time and i
 
   const marked = await slice({ engrave: true, uid: "k7m2p", textMarks: [{ id: "a", text: "Hi" }] });
   expect(plain.mesh - marked.mesh).toBeGreaterThan(5);
-  expect(marked.told.marks.t0).toMatchObject([{ uid: true, face: "top" }, { id: "a" }]);
+  expect(marked.marks.t0).toMatchObject([{ uid: true, face: "top" }, { id: "a" }]);
 });
 
 test("what cannot be printed is refused in a sentence; a part without a place is given one", async () => {
   const { quarn, bedOf } = await start();
   const at = (x: number, y = 100) => ({ placement: { x, y, yawDegrees: 0 } });
   const refused = (items: Item[], more?: Bed) =>
-    sliceNow(quarn, bedOf(items, more)).then(
-      ({ summaryFor }) => {
-        try {
-          summaryFor(modelNamed("P1S") as PrinterModel);
-          return "";
-        } catch (error) {
-          return String(error);
-        }
-      },
-      (error) => String(error),
-    );
+    sliceNow(quarn, bedOf(items, more)).then(() => "", String);
   expect(await refused([{}, {}])).toBe("");
   expect(await refused([at(100), at(130)])).toBe("Error: Table 0 is on another part");
   expect(await refused([at(230)])).toBe("Error: Table 0 is off the plate");
@@ -119,8 +111,7 @@ test("what cannot be printed is refused in a sentence; a part without a place is
   expect(await refused([{ previewSha256: "" }])).toMatch(/has no shape/);
 
   const loose = { placement: undefined };
-  const laid = await laidOut(quarn, bedOf([loose, {}, loose]));
-  expect(laid.items[1]?.placement).toMatchObject({ x: 160, y: 100 });
-  await sliceNow(quarn, laid);
-  await expect(laidOut(quarn, bedOf(Array(80).fill(loose)))).rejects.toThrow("has no room left");
+  const { places } = await sliceNow(quarn, bedOf([loose, {}, loose]));
+  expect(places).toMatchObject([{ x: expect.any(Number) }, { x: 160, y: 100 }, {}]);
+  expect(await refused(Array(80).fill(loose))).toMatch(/has no room left/);
 });

@@ -1,30 +1,13 @@
 import { randomBytes } from "node:crypto";
-import { setImmediate as turn } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
-import type { EngineMark } from "../../../pages/editor/engine/records";
-import {
-  type Bed,
-  BedVariantSchema,
-  type Slice,
-  SliceSchema,
-  SliceState,
-  type SliceSummary,
-  SliceSummarySchema,
-  TaskKind,
-  TaskState,
-} from "../../../protocol";
-import { checked, laidOut, marksOn } from "../beds/laying";
+import { type Bed, SliceSchema, SliceState, TaskKind, TaskState } from "../../../protocol";
 import { modelsOf } from "../beds/plates";
-import { shapesOf } from "../library/reading";
-import type { Soup } from "../mesh/soup";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import type { PrinterModel } from "./catalog";
-import { DEPTH } from "./cutting";
-import { catalogOf } from "./presets";
-import { slicePlate } from "./slice-plate";
+import { keepSlice, type SlicedBed, sliceNow, sliceOf } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
@@ -91,33 +74,26 @@ class Slicer {
 
   async #slice(asked: Bed): Promise<void> {
     const quarn = this.#quarn;
-    const laid = await laidOut(quarn, asked).catch((error: Error) => {
-      if (quarn.beds.get(asked.id) === asked)
-        quarn.beds.put({ ...asked, sliceState: SliceState.FAILED, sliceError: error.message });
-    });
-    // Changed meanwhile, it waits again.
-    if (!laid || quarn.beds.get(asked.id) !== asked) return;
     const id = randomBytes(6).toString("hex");
     const createdAt = BigInt(quarn.clock.now());
     const bed = quarn.change(() => {
       quarn.slices.put(create(SliceSchema, { id, createdAt, settings: asked.settings }));
       return quarn.beds.put({
-        ...laid,
+        ...asked,
         sliceId: id,
         sliceState: SliceState.SLICING,
         stale: false,
       });
     });
     tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
-    const summaries: SliceSummary[] = [];
-    let known: Promise<SlicedBed> | undefined;
-    const sliced = () => {
-      known ??= sliceNow(quarn, bed);
-      return known;
-    };
+    const models = modelsOf(quarn, bed);
+    let sliced: Promise<SlicedBed> | undefined;
     try {
-      for (const model of modelsOf(quarn, bed)) {
-        summaries.push(await this.#sliceFor(bed, model, summaries.length, sliced));
+      for (const [i, model] of models.entries()) {
+        await this.#sliceFor(bed, model, i, async () => {
+          sliced ??= sliceNow(quarn, bed, models);
+          await sliced;
+        });
         if (this.#ended) return;
         // Changed meanwhile, it needs another slice.
         if (!this.#isStill(bed)) break;
@@ -130,15 +106,15 @@ class Slicer {
         quarn.beds.put({ ...now, sliceState: SliceState.FAILED, sliceError });
       return;
     }
-    const { told } = await sliced();
+    const made = await sliced;
+    if (!made) return;
     quarn.change(() => {
       if (!this.#isStill(bed)) {
         quarn.slices.delete(id);
         return;
       }
       const times = { createdAt, finishedAt: BigInt(quarn.clock.now()) };
-      const slice = sliceOf(id, bed, summaries[0], told, times);
-      keepSlice(quarn, bed.id, slice, summaries);
+      keepSlice(quarn, bed.id, sliceOf(id, bed, made, times), made);
       // Only what was printed is worth remembering.
       const prints = filesOf(quarn).details.list();
       if (!prints.some((print) => print.slice?.id === asked.sliceId))
@@ -150,8 +126,8 @@ class Slicer {
     bed: Bed,
     model: PrinterModel,
     before: number,
-    sliced: () => Promise<SlicedBed>,
-  ): Promise<SliceSummary> {
+    slice: () => Promise<void>,
+  ): Promise<void> {
     const quarn = this.#quarn;
     const whole = Math.min(LONGEST_MS, SHORTEST_MS + bed.items.length * PER_PART_MS);
     // What was read for the first printer serves for the others.
@@ -165,9 +141,8 @@ class Slicer {
       expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
     };
     const work = async ({ takes }: Work) => {
-      const summary = (await sliced()).summaryFor(model);
+      await slice();
       await takes(length);
-      return summary;
     };
     return tasksOf(quarn).run(task, work, true);
   }
@@ -178,89 +153,4 @@ class Slicer {
   }
 }
 
-/** Puts a finished slice, and what it holds for each printer model, on its bed. */
-export function keepSlice(quarn: Quarn, bedId: string, slice: Slice, summaries: SliceSummary[]) {
-  const now = quarn.beds.get(bedId);
-  if (!now) return;
-  quarn.slices.put(slice);
-  quarn.beds.put({
-    ...now,
-    stale: false,
-    sliceState: SliceState.READY,
-    sliceError: "",
-    sliceId: slice.id,
-    summary: summaries[0],
-    variants: summaries.length > 1 ? summaries.map(variantOf) : [],
-  });
-}
-
 export const slicerOf = once((quarn) => new Slicer(quarn));
-
-const variantOf = (summary: SliceSummary) =>
-  create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
-
-/** What a slice says of itself, besides what it comes to on each printer. */
-export interface Told {
-  warning: string;
-  /** By part: what was cut into it, and where. */
-  marks: Record<string, EngineMark[]>;
-}
-
-interface SlicedBed {
-  told: Told;
-  summaryFor(printer: PrinterModel): SliceSummary;
-}
-
-/** Slices a bed and keeps the files; fails with a sentence when it cannot be printed. */
-export async function sliceNow(quarn: Quarn, bed: Bed): Promise<SlicedBed> {
-  const { problem, tower } = await checked(quarn, bed);
-  if (problem) throw new Error(problem);
-  await turn();
-  const marks = await marksOn(quarn, bed.items);
-  await turn();
-  const meshes = new Map<string, Soup>();
-  for (const { previewSha256, volumes } of bed.items)
-    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
-      if (!meshes.has(sha256)) meshes.set(sha256, await shapesOf(quarn).read(sha256));
-  const catalog = catalogOf(quarn).value;
-  const sliced = await slicePlate({ bed, catalog, meshes, marks, tower });
-  const meshSha256 = await quarn.blobs.put(sliced.mesh);
-  const thumbnailSha256 = await quarn.blobs.put(sliced.picture);
-  const geometrySha256 = sliced.review.length ? await quarn.blobs.put(sliced.review) : "";
-  return {
-    told: { warning: sliced.warning, marks },
-    summaryFor: (printer) => {
-      const init = { ...sliced.summaryFor(printer), meshSha256, thumbnailSha256 };
-      const summary = create(SliceSummarySchema, init);
-      if (summary.review) summary.review.geometrySha256 = geometrySha256;
-      return summary;
-    },
-  };
-}
-
-export function sliceOf(
-  id: string,
-  { settings, items }: Bed,
-  summary: SliceSummary | undefined,
-  { warning, marks }: Told,
-  times: { createdAt: bigint; finishedAt: bigint },
-): Slice {
-  const engraved = items.filter(({ uid }) => uid);
-  return create(SliceSchema, {
-    id,
-    ...times,
-    settings,
-    summary,
-    warning,
-    objects: engraved.map(({ uid, registration }) => ({
-      uid,
-      partVersion: registration?.versionMark ?? "",
-      partCodes: registration?.codeMark ?? "",
-    })),
-    instances: engraved.map(({ id, uid, revisionId, engraveDepth }) => {
-      const { face = "", place } = marks[id]?.find(({ uid }) => uid) ?? {};
-      const mark = { face, capHeight: place?.CapHeight ?? 0, depth: engraveDepth || DEPTH };
-      return { uid, revisionId, mark: place && mark };
-    }),
-  });
-}

@@ -1,0 +1,98 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type Bed,
+  BedVariantSchema,
+  type Slice,
+  SliceSchema,
+  SliceState,
+  type SliceSummary,
+  SliceSummarySchema,
+} from "../../../protocol";
+import { modelsOf } from "../beds/plates";
+import type { Quarn } from "../quarn";
+import { DEPTH } from "./cutting";
+import { catalogOf } from "./presets";
+import type { Outcome } from "./slice-bed";
+import { slicedApart } from "./threads";
+
+const variantOf = (summary: SliceSummary) =>
+  create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
+
+/** A slice as it is kept. */
+export type SlicedBed = Pick<Outcome, "marks" | "places" | "warning"> & {
+  /** For each of the printers that it was made for. */
+  summaries: SliceSummary[];
+};
+
+/** Slices a bed and keeps the files; fails with a sentence when it cannot be printed. */
+export async function sliceNow(
+  quarn: Quarn,
+  bed: Bed,
+  printers = modelsOf(quarn, bed),
+): Promise<SlicedBed> {
+  const files = new Map<string, Uint8Array>();
+  for (const { previewSha256, volumes } of bed.items)
+    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
+      if (sha256 && !files.has(sha256)) files.set(sha256, await quarn.blobs.read(sha256));
+  const order = { bed, catalog: catalogOf(quarn).value, printers, files };
+  const { mesh, picture, review, summaries, ...told } = await slicedApart(order);
+  const meshSha256 = await quarn.blobs.put(mesh);
+  const thumbnailSha256 = await quarn.blobs.put(picture);
+  const geometrySha256 = review.length ? await quarn.blobs.put(review) : "";
+  return {
+    ...told,
+    summaries: summaries.map((init) => {
+      const summary = create(SliceSummarySchema, { ...init, meshSha256, thumbnailSha256 });
+      if (summary.review) summary.review.geometrySha256 = geometrySha256;
+      return summary;
+    }),
+  };
+}
+
+export function sliceOf(
+  id: string,
+  { settings, items }: Bed,
+  { summaries: [summary], warning, marks }: SlicedBed,
+  times: { createdAt: bigint; finishedAt: bigint },
+): Slice {
+  const engraved = items.filter(({ uid }) => uid);
+  return create(SliceSchema, {
+    id,
+    ...times,
+    settings,
+    summary,
+    warning,
+    objects: engraved.map(({ uid, registration }) => ({
+      uid,
+      partVersion: registration?.versionMark ?? "",
+      partCodes: registration?.codeMark ?? "",
+    })),
+    instances: engraved.map(({ id, uid, revisionId, engraveDepth }) => {
+      const { face = "", place } = marks[id]?.find(({ uid }) => uid) ?? {};
+      const mark = { face, capHeight: place?.CapHeight ?? 0, depth: engraveDepth || DEPTH };
+      return { uid, revisionId, mark: place && mark };
+    }),
+  });
+}
+
+/** Puts a finished slice on its bed, with what it holds for each printer model. */
+export function keepSlice(
+  quarn: Quarn,
+  bedId: string,
+  slice: Slice,
+  { summaries, places }: SlicedBed,
+): void {
+  const now = quarn.beds.get(bedId);
+  if (!now) return;
+  quarn.slices.put(slice);
+  quarn.beds.put({
+    ...now,
+    items: now.items.map((item, i) => ({ ...item, placement: item.placement ?? places[i] })),
+    stale: false,
+    sliceState: SliceState.READY,
+    sliceError: "",
+    sliceId: slice.id,
+    summary: summaries[0],
+    variants: summaries.length > 1 ? summaries.map(variantOf) : [],
+  });
+}
