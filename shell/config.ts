@@ -42,7 +42,7 @@ export const isConfigured = ({ server, token }: Config) => server !== "" && toke
 export const isHost = ({ account, hosting }: Config) => hosting && !account;
 
 /** Whether both point to the same quarn in the same way. */
-export const sameQuarn = (a: Config, b: Config) =>
+const sameQuarn = (a: Config, b: Config) =>
   !a.account === !b.account &&
   a.hosting === b.hosting &&
   a.server === b.server &&

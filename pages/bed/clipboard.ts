@@ -5,14 +5,14 @@ import type { PastedPart } from "../editor/filled-plates.svelte";
 /** What copied parts are on the clipboard, beside their names as plain text. */
 export const KIND = "application/x-quarn-parts";
 
-export interface CopiedPart {
+interface CopiedPart {
   item: BedItem;
   /** Its mesh's hash; empty when it is not known. */
   mesh: string;
 }
 
 /** The document that parts were cut from. */
-export interface CutFrom {
+interface CutFrom {
   readonly plates: readonly Bed[];
   allSaved(): Promise<void>;
 }

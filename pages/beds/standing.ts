@@ -6,7 +6,7 @@ import { bedBadge } from "./bed-words";
 /** The most printers that a line badge names. */
 export const NAMED = 3;
 
-export type NameOf = (printerId: string) => string;
+type NameOf = (printerId: string) => string;
 
 /** Where one bed's prints stand. */
 export interface Standing {

@@ -61,7 +61,7 @@ export function carries(thing: Tagged, filter: TagFilter): boolean {
   );
 }
 
-export interface TallyEntry {
+interface TallyEntry {
   /** The form met first. */
   label: string;
   count: number;

@@ -17,7 +17,7 @@ export function targetOf(choice: string[]): Target {
   return create(TargetSchema, printerIds.length > 0 ? { printerIds } : { any: true });
 }
 
-export interface TargetOption {
+interface TargetOption {
   value: string;
   label: string;
   detail?: string;
@@ -40,7 +40,7 @@ export function targetOptions(printers: Printer[], current: Target | undefined):
   ];
 }
 
-export function printerLine({ model, broken, online }: Printer): string {
+function printerLine({ model, broken, online }: Printer): string {
   if (broken) return `${model} · marked broken`;
   return online ? model : `${model} · offline`;
 }

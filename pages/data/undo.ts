@@ -1,5 +1,5 @@
 /** What a page can take back, and do again. */
-export interface Undoable {
+interface Undoable {
   undo(): void;
   redo(): void;
 }

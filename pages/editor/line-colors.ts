@@ -72,7 +72,7 @@ export function colorFor(
   return { color, colorCode: isAlike ? colorCode : "" };
 }
 
-export function trayHolds(tray: Tray, color: string, code: string): boolean {
+function trayHolds(tray: Tray, color: string, code: string): boolean {
   if (!color) return true;
   return code && tray.colorCode ? code === tray.colorCode : sameColor(tray.color, color);
 }

@@ -7,7 +7,7 @@ export interface QueuePlace {
   later: boolean;
 }
 
-export interface QueueMove {
+interface QueueMove {
   jobId: string;
   /** The print that it then stands before; empty for the end of its part of the queue. */
   before: string;

@@ -6,7 +6,7 @@ import type { SupportWant } from "../view3d/supports/wants";
 /** The slicer setting that holds the support angle of a bed or a part. */
 export const ANGLE = "support_threshold_angle";
 
-export type SupportKind = Pick<SupportWant, "automatic" | "style" | "faces" | "below">;
+type SupportKind = Pick<SupportWant, "automatic" | "style" | "faces" | "below">;
 
 /** What supports a part gets on its bed, apart from the triangles painted. */
 export function kindOf(

@@ -1,7 +1,7 @@
 import { type SupportPaint, Supports } from "../../protocol";
 import { plural } from "../data/formats";
 
-export type SupportKey = "off" | "normal" | "tree";
+type SupportKey = "off" | "normal" | "tree";
 
 export function supportKey(supports: Supports): SupportKey {
   if (supports === Supports.TREE) return "tree";

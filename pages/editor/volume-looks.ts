@@ -1,7 +1,7 @@
 import { type ItemVolume, VolumeKind } from "../../protocol";
 
 /** How an extra shape of a part is told and drawn. */
-export interface VolumeLook {
+interface VolumeLook {
   word: string;
   tone: "green" | "red" | "blue" | "gray";
   color: string;

@@ -6,7 +6,7 @@ import { sliceWords } from "../prints/slice-words";
 /** A part and the revision of it that was printed, as far as the library still has them. */
 export type PrintedPart = Pick<SliceSource, "entry" | "revision">;
 
-export interface SliceFact {
+interface SliceFact {
   label: string;
   value: string;
   mono?: boolean;

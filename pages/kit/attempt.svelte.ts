@@ -1,7 +1,7 @@
 import { refusalText, refuse } from "./floating/refusals";
 
 /** How long an answer may take before its control shows a spinner. */
-export const SPIN_AFTER = 120;
+const SPIN_AFTER = 120;
 
 /** Runs what a control does, and tells the control how it stands. One for each control. */
 export class Attempt {
@@ -46,6 +46,6 @@ export class Attempt {
   }
 }
 
-export function thenable(value: unknown): value is PromiseLike<unknown> {
+function thenable(value: unknown): value is PromiseLike<unknown> {
   return typeof (value as PromiseLike<unknown> | null | undefined)?.then === "function";
 }

@@ -9,7 +9,7 @@ export const NO_MAX = 100_000;
 const STEP = 16;
 const BIG_STEP = 64;
 
-export interface Limits {
+interface Limits {
   size: number;
   min: number;
   max: number;

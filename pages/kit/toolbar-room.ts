@@ -1,7 +1,7 @@
 const INSET = 16;
 const GAP = 12;
 /** What the title keeps, however much the status strip could use. */
-export const TITLE_MIN = 120;
+const TITLE_MIN = 120;
 
 /**
  * The room for a toolbar's status strip.

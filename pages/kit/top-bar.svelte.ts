@@ -14,7 +14,7 @@ export interface Head {
 
 const BLANK: Head = { title: "", subtitle: "", back: false };
 
-export class TopBar {
+class TopBar {
   head = $state.raw(BLANK);
   /** Names the page that set the head. */
   owner: object | undefined;

@@ -27,7 +27,7 @@ export interface Piece {
 }
 
 /** The cost of a word found only beside the label. */
-export const COST_ONLY_IN_MORE = 4;
+const COST_ONLY_IN_MORE = 4;
 
 /** The text without accents and capitals, each letter still at its place. */
 export function fold(text: string): string {
@@ -49,11 +49,11 @@ export function words(query: string): string[] {
 
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 
-export function startsWord(text: string, at: number): boolean {
+function startsWord(text: string, at: number): boolean {
   return at <= 0 || !LETTER_OR_DIGIT.test(text.charAt(at - 1));
 }
 
-export function endsWord(text: string, at: number): boolean {
+function endsWord(text: string, at: number): boolean {
   return at >= text.length || !LETTER_OR_DIGIT.test(text.charAt(at));
 }
 

@@ -2,7 +2,7 @@ import { type Printer, PrinterStatus } from "../../protocol";
 import { faultOf, lookUp } from "../data/faults";
 import { running } from "../data/looks";
 
-export interface FaultWords {
+interface FaultWords {
   tone: "warning" | "error";
   title: string;
   details: string[];

@@ -3,7 +3,7 @@ import { filamentColors, sameColor } from "../data/colors";
 import { presetName } from "../data/names";
 import type { Choice } from "../kit/floating/search-choices";
 
-export interface LineColor {
+interface LineColor {
   /** The colour's code; for a generic filament its hex text. */
   value: string;
   label: string;

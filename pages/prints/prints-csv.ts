@@ -16,7 +16,7 @@ type Cell = string | number | undefined;
 
 const PAGE = 500;
 
-export async function allJobs(filter: JobFilter): Promise<Job[]> {
+async function allJobs(filter: JobFilter): Promise<Job[]> {
   const jobs: Job[] = [];
   let before = 0n;
   do {
@@ -76,7 +76,7 @@ export function csv(table: readonly (readonly Cell[])[]): string {
 }
 
 /** A time as spreadsheets read it, on this computer's clock; empty for none. */
-export function sheetTime(ms: Time | undefined): string {
+function sheetTime(ms: Time | undefined): string {
   if (!ms) return "";
   const at = new Date(Number(ms));
   const two = (n: number) => String(n).padStart(2, "0");

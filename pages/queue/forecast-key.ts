@@ -39,7 +39,7 @@ function printerKey(printer: Printer): string {
   ].join(".");
 }
 
-export function targetKey(target: Target | undefined): string {
+function targetKey(target: Target | undefined): string {
   if (!target) return "";
   return `${target.any ? "any" : ""}${target.model}${target.printerIds.join(",")}`;
 }

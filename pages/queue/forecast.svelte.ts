@@ -3,7 +3,7 @@ import { Slot } from "../server/slot.svelte";
 import { queue } from "../server/transport";
 
 /** The server's plan of the queue, kept for as long as the page lives. */
-export class Forecast {
+class Forecast {
   readonly #slot = new Slot<ForecastPlan>();
 
   get plan(): ForecastPlan | undefined {

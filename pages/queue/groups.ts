@@ -1,7 +1,7 @@
 import { type Bed, type Job, JobState } from "../../protocol";
 import type { Ends } from "./plan-words";
 
-export interface QueueGroups {
+interface QueueGroups {
   /** Being sent to a printer. */
   starting: Job[];
   ready: Job[];

@@ -23,7 +23,7 @@ const GAP = 6;
 const LEFT = 8;
 
 /** How moments become pixels. */
-export interface Scale {
+interface Scale {
   /** The moment at the left edge. */
   origin: number;
   /** Pixels for each millisecond. */
@@ -195,7 +195,7 @@ function plannedPrint(print: ForecastPrint, nameOf: (printerId: string) => strin
   };
 }
 
-export type Detail = "none" | "picture" | "name" | "times";
+type Detail = "none" | "picture" | "name" | "times";
 
 /** How much a block of this width has room to say. */
 export function detailAt(width: number): Detail {

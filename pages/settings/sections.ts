@@ -1,6 +1,6 @@
 import type { ComputerFacts } from "../../bridge/records";
 
-export interface SettingsSection {
+interface SettingsSection {
   id: string;
   label: string;
 }

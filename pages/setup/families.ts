@@ -22,7 +22,7 @@ export const familyOf = (model: string): Family | undefined =>
   BEGINNINGS[model.trim().toUpperCase().slice(0, 2)];
 
 /** What a serial number begins with tells the model. */
-export const serialPrefixes: Readonly<Record<string, string>> = {
+const serialPrefixes: Readonly<Record<string, string>> = {
   "00M": "X1C",
   "00W": "X1",
   "03W": "X1E",

@@ -58,7 +58,7 @@ export const outlines = new Once(outlineOf);
 export const pictures = new Once(pictureOf);
 
 /** The picture spans the model's whole footprint. */
-export function outlineOf(stl: Uint8Array): Outline {
+function outlineOf(stl: Uint8Array): Outline {
   const geometry = geometryIn(stl);
   geometry.computeBoundingBox();
   const { min, max } = geometry.boundingBox ?? { min: new Vector3(), max: new Vector3() };

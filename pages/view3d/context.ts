@@ -19,7 +19,7 @@ export interface Picture {
  * The page's one 3D context, from which every view takes its pictures. However many views there are,
  * shaders and shared meshes are made ready once, and none of them loses its context to another.
  */
-export class Context {
+class Context {
   readonly #canvas = new OffscreenCanvas(1, 1);
   readonly #renderer: WebGLRenderer;
   /** Without graphics hardware, a picture takes long and whoever takes it before it is done waits. */

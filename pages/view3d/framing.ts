@@ -5,7 +5,7 @@ type Edge = "left" | "right" | "top" | "bottom";
 /** How far the part of a view that nothing covers stands in from its edges, in px. */
 export type Insets = Record<Edge, number>;
 /** Where something lies over a view, from its top left corner, in px. */
-export type Overlay = Record<Edge, number>;
+type Overlay = Record<Edge, number>;
 
 export const UP = new Vector3(0, 0, 1);
 /** From what is shown towards the camera: from the front, a little from the left and above. */

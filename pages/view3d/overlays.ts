@@ -3,7 +3,7 @@ import { clearOf, type Insets } from "./framing";
 /** Marks the region of the page that belongs to a view. */
 export const VIEWS = "data-view";
 /** Marks what lies over a view in its region. */
-export const OVER = "data-over";
+const OVER = "data-over";
 
 /** Follows what of the page lies over a view. */
 export class Overlays {

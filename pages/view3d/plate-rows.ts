@@ -1,4 +1,4 @@
-export interface PlateSize {
+interface PlateSize {
   width: number;
   depth: number;
 }

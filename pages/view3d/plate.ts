@@ -125,7 +125,7 @@ export class Plate {
 }
 
 /** A line every 10 mm inside the plate, stronger every 50. */
-export function gridLines(width: number, depth: number, dark: boolean): LineSegments {
+function gridLines(width: number, depth: number, dark: boolean): LineSegments {
   const faint: number[] = [];
   const strong: number[] = [];
   const height = 0.05;

@@ -12,7 +12,7 @@ import {
 } from "three";
 import { MeshBVH } from "three-mesh-bvh";
 
-export interface TriangleHit {
+interface TriangleHit {
   distance: number;
   /** Its number in the file's order. */
   triangle: number;

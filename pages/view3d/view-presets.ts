@@ -35,10 +35,10 @@ export function swipe(keys: ViewKey[], does: ViewMove): ViewSwipe {
   return { keys, does };
 }
 
-export const TRACKPAD = [swipe([], "turn"), swipe(["shift"], "pan")];
+const TRACKPAD = [swipe([], "turn"), swipe(["shift"], "pan")];
 
 /** Alt (Option) with the left button stands in for a middle button. */
-export function withOption(drags: ViewDrag[]): ViewDrag[] {
+function withOption(drags: ViewDrag[]): ViewDrag[] {
   const middle = drags.filter(({ button }) => button === "middle");
   return [...drags, ...middle.map(({ keys, does }) => drag("left", ["alt", ...keys], does))];
 }

@@ -37,7 +37,7 @@ function trackpadWords({ button, keys }: ViewDrag, mac: boolean): string[] {
 }
 
 /** How a mouse does a move. Left drags with keys like Alt are for trackpads. */
-export function mouseWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
+function mouseWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
   const drags = preset.drags.filter(
     ({ button, keys, does }) =>
       does === move && (button !== "left" || keys.length === 0 || keys.some(isFunctionKey)),
@@ -46,7 +46,7 @@ export function mouseWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): 
   return [...new Set(move === "zoom" ? [...ways, "scroll"] : ways)];
 }
 
-export function trackpadWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
+function trackpadWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
   const swipes = preset.swipes.filter(({ does }) => does === move);
   const bare = preset.swipes.some(({ keys }) => keys.length === 0);
   if (move === "zoom" && !bare) swipes.push({ keys: [], does: "zoom" });

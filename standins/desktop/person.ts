@@ -6,7 +6,7 @@ import { desk } from "./desk";
 import { BrowserWindow } from "./window";
 
 /** True when somebody sits at the screen, and no program plays the person. */
-export const atScreen = (): boolean => !desk.drive && !desk.headless;
+const atScreen = (): boolean => !desk.drive && !desk.headless;
 
 /** Hands something to a program of the system, and gives what it wrote; none without the program. */
 function ask(program: string, ...args: string[]): Promise<string | undefined> {

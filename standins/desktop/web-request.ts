@@ -27,7 +27,7 @@ function idOf(request: Request): number {
 }
 
 /** Tests an address by patterns as "https://*.example.com/api/*". */
-export function matcher(patterns: string[]): (url: string) => boolean {
+function matcher(patterns: string[]): (url: string) => boolean {
   const tests = patterns.map((pattern) => {
     if (pattern === "<all_urls>") return /^/;
     const [, scheme, host, path] = /^(\*|[\w-]+):\/\/([^/]*)(\/.*)$/.exec(pattern) ?? [];

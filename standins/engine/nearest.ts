@@ -2,7 +2,7 @@ import type { Slab } from "./bitmap";
 import type { Ground } from "./ground";
 
 /** What looks for a place, in cells. */
-export interface Footing {
+interface Footing {
   slabs: readonly Slab[];
   width: number;
   height: number;

@@ -10,7 +10,7 @@ function keyOf({ event }: WatchEvent): string {
   return `${event.value?.topic} ${event.value?.id}`;
 }
 
-export function changeEvent(topic: Topic, id = ""): WatchEvent {
+function changeEvent(topic: Topic, id = ""): WatchEvent {
   return create(WatchEventSchema, { event: { case: "change", value: { topic, id } } });
 }
 

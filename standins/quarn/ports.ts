@@ -6,7 +6,7 @@ import { json } from "node:stream/consumers";
  * Where a quarn listens, or on the next port that is free; those who look for one look there. One
  * that finds all of them taken listens elsewhere and is reached by its address.
  */
-export const FIRST_PORT = 7850;
+const FIRST_PORT = 7850;
 export const PORTS = Array.from({ length: 20 }, (_, at) => FIRST_PORT + at);
 
 export interface Who {

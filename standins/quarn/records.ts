@@ -24,7 +24,7 @@ import { sentenceOf, unkept } from "./refusals";
 configureTextEncoding({ ...getTextEncoding(), encodeUtf8: (text) => Buffer.from(text) });
 
 /** How records of a table are told apart and written down. */
-export interface Form<T> {
+interface Form<T> {
   id(record: T): string;
   encode(record: T): Uint8Array;
   decode(bytes: Uint8Array): T;

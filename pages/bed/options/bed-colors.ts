@@ -10,7 +10,7 @@ import {
 import type { FilamentLine } from "../../printers/filament-lines";
 
 /** The colours that a bed or a part can print in, and the one that it does. */
-export interface BedColors {
+interface BedColors {
   /** The filament's own. */
   offered: ColorOption[];
   /** Of other filaments of its material, in printers now. */

@@ -1,5 +1,5 @@
 /** What a bed that was brought in from a project says of itself. */
-export interface NoteParts {
+interface NoteParts {
   text: string;
   kept: string[];
   notKept: string[];

@@ -13,7 +13,7 @@ const SAME_NOZZLE = 0.01;
 
 const USUAL_PROCESS = / (Standard|Fine|Draft|Optimal)$/;
 
-export interface PresetChoice {
+interface PresetChoice {
   value: string;
   label: string;
   /** One of the usual, listed first. */

@@ -14,7 +14,7 @@ export interface PlatesToQueue {
 }
 
 /** What is to be queued: every plate, or the one open or those chosen; to start by itself, or for later. */
-export interface QueueRequest {
+interface QueueRequest {
   all: boolean;
   ready: boolean;
 }

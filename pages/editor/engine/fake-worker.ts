@@ -21,7 +21,7 @@ export function useEngine(program: string): FakeWorker[] {
 
 type Listener = (event: { data: unknown }) => void;
 
-export class FakeWorker {
+class FakeWorker {
   onmessage: Listener = () => {};
   onerror: () => void = () => {};
   ended = false;

@@ -48,13 +48,13 @@ export interface EngineLine {
   place?: MarkFrame;
 }
 
-export interface EngineText {
+interface EngineText {
   id: string;
   text: string;
   place?: MarkFrame;
 }
 
-export interface EngineMarks {
+interface EngineMarks {
   /** The id is cut. */
   engrave: boolean;
   uid: string;
@@ -100,7 +100,7 @@ export interface EngineBed {
   items: EngineItem[];
 }
 
-export interface EngineSet {
+interface EngineSet {
   beds: EngineBed[];
 }
 

@@ -14,7 +14,7 @@ import type {
 /** In mm; used where the printers' plate is not known. */
 const USUAL_SIDE = 256;
 
-export interface CheckItem {
+interface CheckItem {
   id: string;
   mesh: string;
   name: string;

@@ -1,7 +1,7 @@
 import type { Viewer } from "../../view3d/viewer";
 
 /** From so far on a press is a drag and no longer a click, in px. */
-export const DRAG_PX = 3;
+const DRAG_PX = 3;
 
 /** What a press has begun. */
 export interface Press {

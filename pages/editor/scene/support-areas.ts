@@ -7,7 +7,7 @@ import type { Hit, Stage } from "./stage";
 import type { AreaKind } from "./support-marks";
 
 /** What a click on a part would change. */
-export interface SupportArea {
+interface SupportArea {
   kind: AreaKind;
   view: PartView;
   triangles: readonly number[];

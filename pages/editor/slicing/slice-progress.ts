@@ -27,7 +27,7 @@ const PAST = 1;
 const NEARLY = 0.95;
 
 /** `late` is how long ago the task was read, in ms. */
-export function fillOf({ progress, elapsedMs, expectedMs }: Task, late: number): SliceFill {
+function fillOf({ progress, elapsedMs, expectedMs }: Task, late: number): SliceFill {
   const took = Number(elapsedMs) + Math.max(0, late);
   const usual = Number(expectedMs);
   let fraction: number | undefined;

@@ -79,7 +79,7 @@ const PANEL_HEIGHT = { least: 120, most: 380 };
 const ENOUGH_BELOW = 260;
 
 /** A search panel hangs from its `top`, or stands on its `bottom`, measured from the window's. */
-export type PanelPlace = {
+type PanelPlace = {
   left: number;
   width: number;
   maxHeight: number;

@@ -10,7 +10,7 @@ export interface Choice extends Searchable {
   disabled?: boolean | undefined;
 }
 
-export interface ChoiceRow {
+interface ChoiceRow {
   choice: Choice;
   /** The letters of its label that were found. */
   spans: Span[];

@@ -1,6 +1,6 @@
 import type { Point } from "./placement";
 
-export interface RefusalWords {
+interface RefusalWords {
   /** The element, or the point of the window, at which it is said. */
   at: Element | Point;
   text: string;

@@ -3,7 +3,7 @@ import { forcedTheme, forceTheme } from "../forced-theme";
 import { type Point, placeTip, pointerBox, type TipSide } from "./placement";
 import "./tip.css";
 
-export interface TipWords {
+interface TipWords {
   text: string;
   /** A key or shortcut, shown in parentheses after the words. */
   key?: string | undefined;
@@ -19,9 +19,9 @@ export interface TipWords {
 /** What a tooltip says; nothing, or no text, means no tooltip. */
 export type Tip = string | TipWords | false | null | undefined;
 
-export const TIP_DELAY = 300;
+const TIP_DELAY = 300;
 /** Within this time after a tooltip went, the next one shows at once. */
-export const TIP_CHAIN = 800;
+const TIP_CHAIN = 800;
 
 /** What an attached tooltip says now, and the accessible name it gave its element. */
 interface Held {

@@ -1,4 +1,4 @@
-export const TOAST_MS = 4000;
+const TOAST_MS = 4000;
 const MOST = 3;
 
 export interface Toast {

@@ -28,14 +28,14 @@ export const SHOWS = [
 ] as const;
 
 /** What can be queued of some items. */
-export interface ToQueue {
+interface ToQueue {
   ids: string[];
   /** Why others cannot be, a line for each. */
   notes: string[];
 }
 
 /** What stands in a folder, of the beds that the filters leave. */
-export interface FolderSum {
+interface FolderSum {
   /** Beds that can be queued. */
   waiting: number;
   prints: FolderStanding;

@@ -1,6 +1,6 @@
 import type { Bed, Folder } from "../../../protocol";
 
-export interface MoveOut {
+interface MoveOut {
   bedIds: string[];
   folderIds: string[];
   toFolderId: string;

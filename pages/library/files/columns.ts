@@ -2,7 +2,7 @@ import { clockTime, daysFrom, monthAndDay, monthDayAndYear } from "../../data/fo
 import { changedOf, type FileItem, type ItemTree } from "./items";
 import type { SortKey } from "./order";
 
-export type ColumnKey = Exclude<SortKey, "name">;
+type ColumnKey = Exclude<SortKey, "name">;
 
 export interface Column {
   key: ColumnKey;

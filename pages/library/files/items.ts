@@ -60,7 +60,7 @@ export function tree(items: readonly FileItem[]): ItemTree {
 }
 
 /** An item whose folder is gone, or whose folders go round in a circle, lies at the top. */
-export function parentOf(byId: ReadonlyMap<string, FileItem>, item: FileItem): string {
+function parentOf(byId: ReadonlyMap<string, FileItem>, item: FileItem): string {
   const above = ({ parent }: FileItem) => (parent ? byId.get(parent) : undefined);
   const folder = above(item);
   if (!folder?.folder) return "";

@@ -23,7 +23,7 @@ const TILE_SIDES = 32;
 const TILE_WORDS = 72;
 const SIDE = 8;
 
-export const HEADING = 32;
+const HEADING = 32;
 /** Between two groups of which the second has no heading. */
 const GAP = 12;
 

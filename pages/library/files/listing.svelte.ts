@@ -16,7 +16,7 @@ const ROW_SIDES = 32;
 /** What the badges and buttons at the end of a name want, in pixels. */
 const TRAIL_ROOM = 200;
 
-export interface TreeRow {
+interface TreeRow {
   item: FileItem;
   depth: number;
 }

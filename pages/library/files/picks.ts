@@ -39,7 +39,7 @@ export function nearest(
 }
 
 /** Picks everything from the anchor to an item, with `add` beside what is picked already. */
-export function runTo(picks: Picks, id: string, order: Order, add: boolean): Picks {
+function runTo(picks: Picks, id: string, order: Order, add: boolean): Picks {
   const before = add ? picks.picked : [];
   const [from, to] = [placeOf(order, picks.anchor), placeOf(order, id)];
   if (from < 0 || to < 0) return { picked: new Set([...before, id]), focus: id, anchor: id };

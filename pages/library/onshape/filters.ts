@@ -15,7 +15,7 @@ export function filtersOf(said: readonly PartFilter[]): PartFilter[] {
   return filters.toSorted((a, b) => a.position - b.position);
 }
 
-export interface FilteredCards {
+interface FilteredCards {
   filter: PartFilter;
   cards: PartCard[];
 }

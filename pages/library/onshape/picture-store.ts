@@ -8,7 +8,7 @@ const KEPT_MOST = 2000;
 
 let store: Promise<IDBDatabase | undefined> | undefined;
 
-export function pictureStore(): Promise<IDBDatabase | undefined> {
+function pictureStore(): Promise<IDBDatabase | undefined> {
   store ??= open().catch(() => undefined);
   return store;
 }

@@ -8,7 +8,7 @@ import {
 } from "../../../protocol";
 
 /** The element whose parts are listed. */
-export interface OpenElement {
+interface OpenElement {
   document: { id: string; name: string };
   branch: OnshapeBranch;
   name: string;

@@ -29,7 +29,7 @@ export function partLine(entry: Entry): string {
   return [plural(revisionCount, "revision"), printed, sourceLine(entry)].join(" · ");
 }
 
-export function sourceLine(entry: Entry): string {
+function sourceLine(entry: Entry): string {
   if (entry.onshape) {
     const { place, state } = onshapeWhere(entry.onshape);
     return ["Onshape", place, state].filter(Boolean).join(" · ");

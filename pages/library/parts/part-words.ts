@@ -19,7 +19,7 @@ export function revisionLine(revision: Revision, now: number): string {
 }
 
 /** Something known of a part: its words, or the badge that says it. */
-export interface PartFact {
+interface PartFact {
   label: string;
   value?: string | undefined;
   mono?: boolean;

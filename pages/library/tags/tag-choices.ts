@@ -6,7 +6,7 @@ const TAG = "tag:";
 const BY = "by:";
 
 /** What a list can be narrowed to, and what of it is chosen. */
-export interface TagChoices {
+interface TagChoices {
   options: MultiOption[];
   value: string[];
 }

@@ -3,7 +3,7 @@ import { ago, plural } from "../../data/formats";
 import { bedLook, type Look } from "../../data/looks";
 
 /** What is said of a bed that may be moved onto a part's new revision. */
-export interface BedSummary {
+interface BedSummary {
   line: string;
   badges: Look[];
 }

@@ -16,7 +16,7 @@ export function needsCheck(entry: Entry, now: number): boolean {
 }
 
 /** A version's name without what is said of it, as "V2" of "V2 - thicker walls". */
-export function shortVersion(name: string): string {
+function shortVersion(name: string): string {
   return name.split(" - ", 1)[0]?.trim() || name.trim();
 }
 
@@ -51,7 +51,7 @@ interface UpdateFact {
   value: string;
 }
 
-export interface UpdateWords {
+interface UpdateWords {
   facts: UpdateFact[];
   note: string;
   checked: string;

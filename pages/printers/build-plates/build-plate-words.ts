@@ -12,7 +12,7 @@ export const NONE = "";
 
 type Named = Pick<BuildPlate, "name" | "type">;
 /** A plate on a printer, as printers and prints record it. */
-export type PlateOn = Pick<PrinterBuildPlate, "name" | "type" | "sideName">;
+type PlateOn = Pick<PrinterBuildPlate, "name" | "type" | "sideName">;
 
 export function plateTypes(catalog: Catalog | undefined): string[] {
   return [...new Set(catalog?.models.flatMap((model) => model.plateTypes))];

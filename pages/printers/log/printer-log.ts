@@ -2,7 +2,7 @@ import type { Printer, PrinterEvent } from "../../../protocol";
 import { clockTime, type Time } from "../../data/formats";
 import type { IconName } from "../../kit/icons";
 
-export interface KindLook {
+interface KindLook {
   label: string;
   icon: IconName;
   tone: "green" | "red" | "gray" | "neutral";
@@ -75,7 +75,7 @@ const dayOfAnyYear = new Intl.DateTimeFormat("en-US", { ...weekday, year: "numer
 
 const dayKey = (at: Date) => `${at.getFullYear()}-${at.getMonth() + 1}-${at.getDate()}`;
 
-export function dayLabel(time: Time, now: Time): string {
+function dayLabel(time: Time, now: Time): string {
   const day = new Date(Number(time));
   const today = new Date(Number(now));
   if (dayKey(day) === dayKey(today)) return "Today";
@@ -84,7 +84,7 @@ export function dayLabel(time: Time, now: Time): string {
   return (day.getFullYear() === today.getFullYear() ? dayOfYear : dayOfAnyYear).format(day);
 }
 
-export interface LogDay {
+interface LogDay {
   key: string;
   label: string;
   lines: PrinterEvent[];

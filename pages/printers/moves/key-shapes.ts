@@ -1,10 +1,10 @@
 /** Outlines of the movement pad's keys, as SVG paths. Angles are clockwise from straight up. */
 
-export const num = (n: number) => n.toFixed(2);
+const num = (n: number) => n.toFixed(2);
 export const at = (x: number, y: number) => `${num(x)} ${num(y)}`;
-export const rad = (degrees: number) => (degrees * Math.PI) / 180;
+const rad = (degrees: number) => (degrees * Math.PI) / 180;
 
-export function polar(cx: number, cy: number, r: number, degrees: number): [number, number] {
+function polar(cx: number, cy: number, r: number, degrees: number): [number, number] {
   return [cx + r * Math.sin(rad(degrees)), cy - r * Math.cos(rad(degrees))];
 }
 

@@ -18,7 +18,7 @@ export type KeyMove =
 /** How much filament one press feeds or draws back. */
 export const EXTRUDE_MM = 10;
 /** A colder nozzle does not move filament, in °C. */
-export const MIN_EXTRUDE_C = 170;
+const MIN_EXTRUDE_C = 170;
 export const HOME_FIRST = "Home it first";
 
 export const toward = { up: "back", down: "forward", left: "left", right: "right" };

@@ -1,6 +1,6 @@
 import { type ChangerKind, ChangerSort } from "../../../protocol";
 
-export interface KindEdit {
+interface KindEdit {
   name: string;
   /** It clears its plate, in place of taking the next from a stack. */
   clears: boolean;

@@ -1,5 +1,5 @@
 /** What Enter and Escape do on a card. Where nothing is given, the key is left alone. */
-export interface CardKeys {
+interface CardKeys {
   onenter?: (() => unknown) | undefined;
   onescape?: (() => unknown) | undefined;
 }

@@ -46,7 +46,7 @@ export function attachViewKeys(
 }
 
 /** The next quarter turn beyond an angle. */
-export function stepFrom(angle: number, way: number): number {
+function stepFrom(angle: number, way: number): number {
   const quarters = angle / QUARTER;
   return (way > 0 ? Math.floor(quarters + ON) + 1 : Math.ceil(quarters - ON) - 1) * QUARTER;
 }

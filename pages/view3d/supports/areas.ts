@@ -17,7 +17,7 @@ const across = new WeakMap<PartMesh, Int32Array>();
  * For edge e of triangle t, from its corner e to the next, the triangle across it stands at 3t + e;
  * -1 where there is none.
  */
-export function neighbors(part: PartMesh): Int32Array {
+function neighbors(part: PartMesh): Int32Array {
   let table = across.get(part);
   if (!table) {
     table = neighborTable(part.geometry.getAttribute("position").array as Float32Array);

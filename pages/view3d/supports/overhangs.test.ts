@@ -3,7 +3,7 @@ import { read } from "../part-mesh";
 import { stlOf } from "../test-stl";
 import { areasOf, toggled } from "./areas";
 import { overhangMarks } from "./marks";
-import { facingDown, overhangs, thresholdOf } from "./overhangs";
+import { facingDown, overhangs } from "./overhangs";
 
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };
 const HALF = Math.SQRT1_2;
@@ -37,7 +37,6 @@ test("overhangs are flatter than the slicer holds up, and off the plate", () => 
   expect(found(45, 10, 45)).toEqual([true, true]);
   expect(found(88.9, 10)).toEqual([false, true]);
   expect(found(89.1, 10)).toEqual([false, false]);
-  expect([undefined, 0, -5, Number.NaN, 45].map(thresholdOf)).toEqual([30, 30, 30, 30, 45]);
 });
 
 test("a part is judged as it lies", () => {

@@ -3,9 +3,9 @@ import type { PartMesh } from "../part-mesh";
 /** The slicer's usual support threshold angle, in degrees from the horizontal. */
 export const THRESHOLD = 30;
 /** Degrees: the slicer still holds up what is this much steeper than its threshold. */
-export const SLICER_MARGIN = 1;
+const SLICER_MARGIN = 1;
 /** Degrees taken off again, so that a face at exactly that angle is not held up. */
-export const TOLERANCE = 0.005;
+const TOLERANCE = 0.005;
 /** In mm. A triangle whose middle is no higher than this above the plate rests on it. */
 export const LIFT = 0.3;
 /** Degrees. What slopes down less than this cannot be painted to have support. */
@@ -25,11 +25,6 @@ export interface Turn {
 export type Facets = Pick<PartMesh, "triangles" | "normals" | "middles">;
 
 const radians = (degrees: number) => (degrees * Math.PI) / 180;
-
-/** The support threshold angle to go by when one may be missing. */
-export function thresholdOf(degrees: number | undefined): number {
-  return degrees && degrees > 0 ? degrees : THRESHOLD;
-}
 
 /** The triangles that the slicer prints into the air without a support; `lowest` is the plate's height. */
 export function overhangs(
@@ -62,7 +57,7 @@ function hanging(part: Facets, turn: Turn, lowest: number, limit: number): numbe
 export const isOffPlate = (height: number): boolean => height > LIFT + GRAIN;
 
 /** How much of a point's x, y and z goes into its height once it is turned. */
-export type Upright = readonly [x: number, y: number, z: number];
+type Upright = readonly [x: number, y: number, z: number];
 
 export function uprightOf({ x, y, z, w }: Turn): Upright {
   return [2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)];

@@ -44,7 +44,7 @@ export function geometryOf(sha256: string): Promise<ReviewGeometry> {
   return drawings.get(sha256) ?? drawings.put(sha256, blobBytes(sha256).then(readGeometry));
 }
 
-export function readGeometry(bytes: Uint8Array): ReviewGeometry {
+function readGeometry(bytes: Uint8Array): ReviewGeometry {
   return fromBinary(ReviewGeometrySchema, bytes);
 }
 

@@ -11,7 +11,7 @@ export function fits(count: number, room: number): boolean {
 }
 
 /** How far a printer is through the prints that are for it alone. */
-export interface QueueProgress {
+interface QueueProgress {
   percent: number;
   done: number;
   /** 1 while a print is under way. */
@@ -34,7 +34,7 @@ export interface Gauge {
 }
 
 /** Whether a queued print is for this printer and no other. */
-export function forPrinter({ state, printerId, later, target }: Job, id: string): boolean {
+function forPrinter({ state, printerId, later, target }: Job, id: string): boolean {
   if (state === JobState.STARTING) return printerId === id;
   if (state !== JobState.QUEUED || later || !target || target.any || target.model) return false;
   return target.printerIds.length === 1 && target.printerIds[0] === id;

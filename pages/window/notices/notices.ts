@@ -16,7 +16,7 @@ export function firstLine(text: string, max = 140): string {
   return ellipsis(line.trim(), max);
 }
 
-export function choiceLabel({ choices }: Notification, choice: string): string {
+function choiceLabel({ choices }: Notification, choice: string): string {
   return choices.find(({ id }) => id === choice)?.label ?? choice;
 }
 

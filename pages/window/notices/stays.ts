@@ -1,5 +1,5 @@
 /** How long a notification that popped out stays. */
-export const STAY_MS = 6000;
+const STAY_MS = 6000;
 /** A timer may fire a little early. */
 const EARLY_MS = 50;
 

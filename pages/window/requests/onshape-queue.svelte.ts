@@ -3,7 +3,7 @@ import { now, watchClock } from "../../data/clock.svelte";
 import { followShell } from "../../data/follow-shell";
 
 /** How long the queue stays on show after it went idle. */
-export const LINGER_MS = 4000;
+const LINGER_MS = 4000;
 
 /** This computer's queue of requests to Onshape, as the shell last told it. */
 export class Watch {

@@ -1,7 +1,7 @@
 import type { MaterialDefault } from "../../../protocol";
 import type { Quarn } from "../quarn";
 
-export type Defaults = Pick<MaterialDefault, "material" | "brim" | "brimFromMm">;
+type Defaults = Pick<MaterialDefault, "material" | "brim" | "brimFromMm">;
 
 const USUAL: Defaults[] = [
   { material: "PLA", brim: false, brimFromMm: 0 },

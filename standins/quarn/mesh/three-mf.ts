@@ -5,7 +5,7 @@ import { unpack } from "./zip";
 export type Settings = Record<string, string>;
 
 /** A shape inside an object that is not printed itself, such as a "modifier_part". */
-export type ProjectVolume = { kind: string; name: string; soup: Soup; settings: Settings };
+type ProjectVolume = { kind: string; name: string; soup: Soup; settings: Settings };
 
 export type ProjectObject = {
   name: string;

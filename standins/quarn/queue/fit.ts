@@ -67,7 +67,7 @@ export function traysInUse({ trays }: Printer, { filaments }: SliceSummary): Tra
   return trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
 }
 
-export type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
+type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
 export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
