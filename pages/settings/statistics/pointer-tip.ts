@@ -4,9 +4,13 @@ export interface TipRow {
   name: string;
 }
 
-/** What a card gives the chart inside it, to tell of the part under the pointer. */
+/** What a card gives the chart inside it, to tell of the part that is pointed at. */
 export interface ChartPointer {
-  show(event: PointerEvent, heading: string, rows: readonly TipRow[]): void;
+  show(
+    at: Pick<PointerEvent, "clientX" | "clientY">,
+    heading: string,
+    rows: readonly TipRow[],
+  ): void;
   hide(): void;
 }
 

@@ -20,16 +20,19 @@ export function linesOf(printers: readonly PrinterStats[]): PrinterLine[] {
   return lines;
 }
 
+/** Wide enough for usual figures, and for the long ones of a long time where there is room. */
+const figure = (pixels: number) => `minmax(${pixels}px, max-content)`;
+
 /** Each column, and how wide the table must be to have it. */
 const COLUMNS: (TableColumn & { from?: number })[] = [
   { key: "name", label: "Printer", width: "minmax(56px, 1fr)" },
-  { key: "prints", label: "Prints", width: "44px", end: true },
-  { key: "success", label: "Success", width: "56px", end: true },
-  { key: "printed", label: "Printed", width: "56px", end: true },
-  { key: "busy", label: "Busy", width: "44px", end: true },
-  { key: "average", label: "Average", width: "62px", end: true },
-  { key: "filament", label: "Filament", width: "62px", end: true, from: 470 },
-  { key: "signal", label: "Signal", width: "62px", end: true, from: 540 },
+  { key: "prints", label: "Prints", width: figure(44), end: true },
+  { key: "success", label: "Success", width: figure(56), end: true },
+  { key: "printed", label: "Printed", width: figure(56), end: true },
+  { key: "busy", label: "Busy", width: figure(44), end: true },
+  { key: "average", label: "Average", width: figure(62), end: true },
+  { key: "filament", label: "Filament", width: figure(62), end: true, from: 470 },
+  { key: "signal", label: "Signal", width: figure(62), end: true, from: 540 },
 ];
 
 export const columnsFor = (width: number): TableColumn[] =>
