@@ -44,6 +44,8 @@ export class SavedPlates extends EditedPlates {
   #isOutdated = $state(false);
   #saveRun: Promise<string> | undefined;
   #retry: ReturnType<typeof setTimeout> | undefined;
+  /** The last save did not reach the server. */
+  #unheard = false;
   /** Perhaps taken by the server: until that is known, nothing newer is sent. */
   #unanswered: Sending | undefined;
   /** How often in a row the server itself has failed at a save. */
@@ -109,6 +111,8 @@ export class SavedPlates extends EditedPlates {
           else this.#loadAgain = true;
         });
         this.error = "";
+        // The server is there again: what is not saved need not wait for its next try.
+        if (this.#unheard) this.save();
       } catch (failure) {
         this.error = message(failure);
       }
@@ -155,13 +159,15 @@ export class SavedPlates extends EditedPlates {
 
   async #saveAll(): Promise<string> {
     this.#isSaving = true;
+    this.#unheard = false;
     let why = "";
     try {
       why = await this.#saveEach();
     } catch (failure) {
       // What is not saved stays, and is saved later.
       why = message(failure);
-      if (!isUnheard(failure)) this.refused = why;
+      this.#unheard = isUnheard(failure);
+      if (!this.#unheard) this.refused = why;
       this.#retry = setTimeout(() => this.save(), RETRY_MS);
     }
     this.#isSaving = false;

@@ -3,6 +3,7 @@ import { isScadFile, isZipFile } from "../../../bridge/file-names";
 import type { UploadResult } from "../../../bridge/records";
 import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
+import { live } from "../../server/live.svelte";
 import { library } from "../../server/transport";
 import { partOf } from "../../view3d/on-demand";
 import type { PartMesh } from "../../view3d/part-mesh";
@@ -114,6 +115,12 @@ export class FileTab {
     look.state = "waiting";
     look.preview();
   }
+
+  /** Reads once more what could not be read. */
+  readAgain(): void {
+    if (this.phase === "failed") this.load();
+    else if (this.look?.state === "failed") this.retry(this.look);
+  }
 }
 
 const nothingIn = (name: string) =>
@@ -127,6 +134,13 @@ export class Opened {
   tabs = $state.raw<FileTab[]>([]);
   /** The tab in front. */
   shown = $state(HOME);
+
+  constructor() {
+    // A file may come in while the server is away.
+    live.onConnected(() => {
+      for (const tab of this.tabs) tab.readAgain();
+    });
+  }
 
   /** Opens each file in a tab, or finds the tab it has, and shows the last. */
   open(paths: string[]): void {
