@@ -32,7 +32,7 @@ export class BedPage {
   overhangs = $state(false);
   supports = $state(false);
   /** The plates in 3D, while they are there. */
-  view = $state.raw<{ turn(degrees: number): void; frame(): void }>();
+  view = $state.raw<{ turn(degrees: number): void; frame(): void; chooseAll(): void }>();
   /** The plate open is shown sliced. */
   sliced = $state(false);
   /** Of the parts on the plates that are drawn. */

@@ -44,7 +44,12 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
 }
 
 export function keyed(page: BedPage, event: KeyboardEvent): void {
-  const isHeld = event.metaKey || event.ctrlKey || event.altKey;
-  if (!page.asked.active || isHeld || event.defaultPrevented || !meantForPage(event)) return;
-  if (press(page, event)) event.preventDefault();
+  const { key, metaKey, ctrlKey, altKey } = event;
+  if (!page.asked.active || event.defaultPrevented || !meantForPage(event)) return;
+  const isHeld = metaKey || ctrlKey || altKey;
+  // Wherever the focus is: the system would choose the words of the page.
+  if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a" && !page.sliced) {
+    event.preventDefault();
+    page.view?.chooseAll();
+  } else if (!isHeld && press(page, event)) event.preventDefault();
 }

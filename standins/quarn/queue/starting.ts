@@ -1,4 +1,4 @@
-import { type Bed, type Job, JobState, type Printer } from "../../../protocol";
+import { type Bed, type BedItem, type Job, JobState, type Printer } from "../../../protocol";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { fillingOf } from "../slicer/presets";
@@ -7,10 +7,21 @@ import { queued } from "./order";
 import { filesOf } from "./prints-kept";
 import { chosenFor, takers } from "./standing";
 
+/** How high a part's box stands as the part is turned. */
+function heightOf({ mesh, rotation }: BedItem): number {
+  const { x = 0, y = 0, z = 0 } = mesh ?? {};
+  const turn = { x: 0, y: 0, z: 0, w: 1, ...rotation };
+  return (
+    Math.abs(2 * (turn.x * turn.z - turn.w * turn.y)) * x +
+    Math.abs(2 * (turn.y * turn.z + turn.w * turn.x)) * y +
+    Math.abs(1 - 2 * (turn.x ** 2 + turn.y ** 2)) * z
+  );
+}
+
 /** How many layers a bed prints in, by its highest part. */
 export function layersOf(bed: Bed): number {
-  const height = Math.max(1, ...bed.items.map(({ mesh }) => mesh?.z ?? 0));
-  return Math.ceil(height / fillingOf(bed).layer);
+  const height = Math.max(1, ...bed.items.map(heightOf));
+  return Math.ceil(height / fillingOf(bed).layer - 0.001);
 }
 
 const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
