@@ -181,3 +181,20 @@ test("an answer that was on its way when a setting was taken does not bring the 
   });
   expect(seen).toEqual(["Rhino"]);
 });
+
+test("statistics that could not be read are read again, and the keys go through their values", async () => {
+  await app.refuse("StatsService.GetStats", "The records are being moved");
+  await open("Stats");
+  await page().getByRole("alert").getByRole("button").click();
+  await page().getByText("The records are being moved").waitFor();
+  await page().getByRole("button", { name: "Try again" }).click();
+
+  const week = control("slider", "Printing by hour of the week");
+  await week.press("ArrowDown");
+  expect(await week.getAttribute("aria-valuetext")).toMatch(/^Tuesday, 12 am: /);
+  await page().getByText("Tuesday, 12 am", { exact: true }).waitFor();
+
+  const ends = control("slider", "How each printer's prints ended");
+  await control("combobox", "Printer").selectOption("Birch");
+  await expect.poll(() => ends.getAttribute("aria-valuetext")).toMatch(/^Birch: /);
+});
