@@ -64,6 +64,12 @@ export class Browser {
     this.shown.sight.element?.scrollTo(0, 0);
   }
 
+  /** Shows what a text finds, from its first on. */
+  search(text: string): void {
+    this.listing.search = text;
+    this.shown.sight.element?.scrollTo(0, 0);
+  }
+
   /** Goes to the folder above, with the one it came from picked. */
   up(): void {
     const from = this.listing.here.at(-1);
