@@ -2,6 +2,7 @@ import { type Bed, type BedItem, BedState } from "../../protocol";
 import { message } from "../data/formats";
 import { ChosenPlates } from "./chosen-plates.svelte";
 import type { Run } from "./edited-plates.svelte";
+import { turned } from "./engine/from-engine";
 import * as engine from "./engine/layouts";
 import { timed } from "./timed";
 
@@ -123,8 +124,8 @@ export class LaidPlates extends ChosenPlates {
       if (!first) return plates;
       const taken = pool;
       if (what === "oriented") {
-        const turned = await onBestFaces(pool.flatMap(({ items }) => items));
-        const parts = new Map(turned.map((item) => [item.id, item]));
+        const lying = await onBestFaces(pool.flatMap(({ items }) => items));
+        const parts = new Map(lying.map((item) => [item.id, item]));
         pool = pool.map((plate) => ({
           ...plate,
           items: plate.items.map((item) => parts.get(item.id) ?? item),
@@ -189,8 +190,5 @@ export class LaidPlates extends ChosenPlates {
 /** The parts, each turned to the face that it prints best on. */
 export async function onBestFaces(parts: BedItem[]): Promise<BedItem[]> {
   const faces = await engine.bestFaces(parts);
-  return parts.map((part) => {
-    const rotation = faces.get(part.id);
-    return rotation ? { ...part, rotation } : part;
-  });
+  return parts.map((part) => turned(part, faces.get(part.id)));
 }

@@ -1,13 +1,11 @@
-import { Code, ConnectError } from "@connectrpc/connect";
 import type { Bed, BedVersion } from "../../protocol";
 import { message } from "../data/formats";
 import { keep } from "../server/compare";
-import { trouble, UNREACHABLE } from "../server/freshness";
-import { madeOnTheWay } from "../server/interceptors";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 import { withChange } from "./change";
 import { EditedPlates, type PendingEdit } from "./edited-plates.svelte";
+import { isConflict, isFault, isUnheard } from "./save-failures";
 import type { SentSet } from "./sets";
 
 /** So often in a row edits are done again at once on plates that others keep changing. */
@@ -55,6 +53,7 @@ export class SavedPlates extends EditedPlates {
   #loading: Promise<void> | undefined;
   #loadAgain = false;
   #loadSaved = false;
+  #versionsRead: { of: string; done: Promise<void> } | undefined;
 
   /** The server has what is shown. */
   readonly settled = $derived(!this.#isSaving && !this.#isOutdated && this.pending.length === 0);
@@ -260,7 +259,14 @@ export class SavedPlates extends EditedPlates {
     this.pending = this.pending.filter((edit) => !edits.includes(edit));
   }
 
-  async readVersions(): Promise<void> {
+  /** Reads the versions of the set of the plate open, once for each that it is at. */
+  readVersions(): Promise<void> {
+    const of = `${this.setId} ${this.bed?.version}`;
+    if (this.#versionsRead?.of !== of) this.#versionsRead = { of, done: this.#readVersions() };
+    return this.#versionsRead.done;
+  }
+
+  async #readVersions(): Promise<void> {
     const groupId = this.setId;
     if (!groupId) return;
     try {
@@ -270,6 +276,7 @@ export class SavedPlates extends EditedPlates {
       this.current = current;
     } catch {
       // Those last read stay.
+      this.#versionsRead = undefined;
     }
   }
 
@@ -286,24 +293,4 @@ export class SavedPlates extends EditedPlates {
     live.refreshBeds();
     await this.readVersions();
   }
-}
-
-/** No word of the server: it may have done what it was asked or not. */
-function isUnheard(failure: unknown): boolean {
-  return madeOnTheWay(failure) || trouble(failure).problem === UNREACHABLE;
-}
-
-/** Something went wrong in the server, perhaps for a moment: it does not say that the edit is bad. */
-function isFault(failure: unknown): boolean {
-  const { code } = ConnectError.from(failure);
-  return code === Code.Internal || code === Code.DataLoss || code === Code.ResourceExhausted;
-}
-
-/** Others changed the plates or their folder since they were read. */
-function isConflict(failure: unknown): boolean {
-  const { code, message } = ConnectError.from(failure);
-  return (
-    code === Code.Aborted ||
-    /aborted|changed since|is in another folder now|folder is no longer there/i.test(message)
-  );
 }

@@ -73,15 +73,17 @@ function newPlate(like: Bed | undefined): Bed {
   return plateLike(like);
 }
 
+/** The part as it lies then. One that was never turned needs no turn that leaves it as it is. */
+export function turned(item: BedItem, rotation: Rotation | undefined): BedItem {
+  if (!rotation) return item;
+  const { x, y, z } = rotation;
+  return item.rotation || x || y || z ? { ...item, rotation } : item;
+}
+
 function laidOut(item: BedItem | undefined, { place, rotation }: LaidItem): BedItem[] {
   if (!item) return [];
   const placement =
     place && create(PlacementSchema, { x: place.x, y: place.y, yawDegrees: place.yaw });
-  return [
-    {
-      ...item,
-      ...(placement && { placement }),
-      ...(rotation && { rotation: rotationFrom(rotation) }),
-    },
-  ];
+  const lying = turned(item, rotation && rotationFrom(rotation));
+  return [placement ? { ...lying, placement } : lying];
 }

@@ -50,7 +50,8 @@ test("a layout's answer becomes plates, and what it left alone stays the same re
     name: "Hooks",
     items: [create(BedItemSchema, { id: "still item", placement: { x: 1, y: 2 } })],
   });
-  const stays = { id: "still", items: [{ id: "still item", place: { x: 1, y: 2, yaw: 0 } }] };
+  const asItWas = { place: { x: 1, y: 2, yaw: 0 }, rotation: { X: 0, Y: 0, Z: 0, W: 1 } };
+  const stays = { id: "still", items: [{ id: "still item", ...asItWas }] };
   const moved = {
     id: "item",
     place: { x: 5, y: 6, yaw: 90 },
