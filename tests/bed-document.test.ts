@@ -23,6 +23,10 @@ const random = (below: number) => {
 };
 const oneOf = <T>(list: readonly T[]): T | undefined => list[random(list.length)];
 
+/** What people are told when an edit, its save or its print fails. */
+const EXPECTED =
+  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found/;
+
 beforeEach(() => {
   vi.useFakeTimers({
     toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
@@ -191,7 +195,7 @@ async function unreliable() {
   };
 }
 
-test(`two people edit the same plates, whatever the server does (SEED=${SEED})`, async () => {
+test("two people edit the same plates, whatever the server does", async () => {
   console.log(`SEED=${SEED} EDITS=${EDITS}`);
   const server = await unreliable();
   const { bed } = await server.client().createBed({});
@@ -237,7 +241,9 @@ test(`two people edit the same plates, whatever the server does (SEED=${SEED})`,
   const things = thingsOn(beds);
   expect(new Set(things).size).toBe(things.length);
   expect([...added].filter((id) => !removed.has(id) && !things.includes(id))).toEqual([]);
-  console.log(`${things.length} things, ${removed.size} removed, ${added.size} added`, failures);
+
+  // Not one of them is a fault of the pages.
+  expect([...failures].filter((failure) => !EXPECTED.test(failure))).toEqual([]);
 
   // Undo leads back to where one of them began, and redo to where they ended.
   const person = new Person(beds[0]?.id ?? "");
