@@ -99,7 +99,8 @@ export abstract class EditedPlates {
     return this.turn(async () => {
       const next = this.steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
-      if (edit) edit.refused = () => this.steps.move(next.step, from);
+      const to = from === "past" ? "future" : "past";
+      if (edit) edit.refused = () => this.steps.move(next.step, to);
     });
   }
 

@@ -169,6 +169,26 @@ test("undo takes back what was done here, not what others did to the same plates
   expect(editor.canRedo).toBe(false);
 });
 
+test("what could not be undone or done again stays the next to be", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  await move(editor, "a", 5);
+  await move(editor, "b", 6);
+  await editor.allSaved();
+  const refuse = () => "Not now";
+  server.refuses = refuse;
+  await editor.undo();
+  await pass();
+  expect([kept(), editor.canRedo]).toEqual(["A:a5 b6", false]);
+  server.refuses = () => undefined;
+  await editor.undo();
+  await pass();
+  expect(kept()).toBe("A:a5 b0");
+  server.refuses = refuse;
+  await editor.redo();
+  await pass();
+  expect([kept(), editor.canRedo]).toEqual(["A:a5 b0", true]);
+});
+
 test("undo goes back a version while nothing was done here, and no further after", async () => {
   const { server, editor, kept } = await open(plates("A:a0"));
   const other = new Editor("A");
