@@ -65,8 +65,9 @@ export class Editor extends PartEditor {
 
   /** Gives a new bed that holds what the plate open holds. */
   async copy(): Promise<Bed | undefined> {
+    const { id: bedId } = this;
     await this.allSaved();
-    return (await beds.copyBed({ bedId: this.id })).bed;
+    return (await beds.copyBed({ bedId })).bed;
   }
 
   /**
@@ -74,11 +75,12 @@ export class Editor extends PartEditor {
    * one open. Those ready start by themselves, the others wait. Gives the plates that are queued.
    */
   async queue(all: boolean, ready: boolean): Promise<Bed[]> {
+    // Others may be opened while these are being saved.
+    const { id: open, picked } = this;
     await this.allSaved();
-    const { picked } = this;
     const filled = this.plates.filter(({ items }) => items.length > 0);
     const chosen = picked.length > 0 ? filled.filter(({ id }) => picked.includes(id)) : undefined;
-    const plates = all ? filled : (chosen ?? this.plates.filter(({ id }) => id === this.id));
+    const plates = all ? filled : (chosen ?? this.plates.filter(({ id }) => id === open));
     await queue.enqueue({ bedIds: plates.map(({ id }) => id), count: 1, later: !ready });
     await live.refreshQueue();
     return plates;

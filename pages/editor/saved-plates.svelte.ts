@@ -282,8 +282,10 @@ export class SavedPlates extends EditedPlates {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   async goBack(number: number): Promise<void> {
+    const { id, setId } = this;
     await this.allSaved();
-    const groupId = this.setId;
+    // Another plate may be open by now, and this one's first save may have put it into a folder.
+    const groupId = this.plates.find((plate) => plate.id === id)?.groupId ?? setId;
     const before = this.held;
     const { beds: restored } = await beds.restoreBedVersion({ groupId, number });
     const others = before.filter((plate) => plate.groupId !== groupId);
