@@ -45,6 +45,8 @@ test("keys walk, open, pick and search, and go on to the page where they mean no
   ]);
   key("Enter");
   expect(onopen.mock.lastCall?.[0].map(({ id }: FileItem) => id)).toEqual(["a", "b"]);
+  for (const repeat of [false, true]) key("o", { ctrlKey: true, repeat });
+  expect(onopen).toHaveBeenCalledTimes(2);
   expect([key("a", { ctrlKey: true }), key("Escape"), key("Escape")]).toEqual([
     "bfac",
     "",

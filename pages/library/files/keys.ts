@@ -13,6 +13,11 @@ const open: Rule = (browser) => browser.open(browser.listing.chosen);
 const step: Rule = (browser, key, held) => browser.step(key, held);
 const unfold: Rule = (browser, key, held) => browser.unfold(key) || browser.step(key, held);
 
+const newFolder: Rule = (browser, _, { shift }) => shift && browser.naming.newFolder();
+
+/** What these do is done once, however long their key is held down. */
+const ONCE: readonly Rule[] = [open, newFolder];
+
 const WITH_COMMAND: Record<string, Rule> = {
   ArrowUp: (browser) => browser.up(),
   ArrowDown: open,
@@ -25,7 +30,7 @@ const WITH_COMMAND: Record<string, Rule> = {
     return browser.moving.take();
   },
   v: (browser) => browser.moving.put(),
-  n: (browser, _, { shift }) => shift && browser.naming.newFolder(),
+  n: newFolder,
 };
 
 const ALONE: Record<string, Rule> = {
@@ -43,6 +48,7 @@ export function press(browser: Browser, event: KeyboardEvent): boolean {
   const held = heldIn(event);
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
   const rule = (held.command && WITH_COMMAND[key]) || ALONE[key];
+  if (rule && event.repeat && ONCE.includes(rule)) return true;
   if (rule) return rule(browser, key, held) !== false;
   if (key.length > 1 || !key.trim() || held.command || event.altKey) return false;
   browser.type(key, event.timeStamp);

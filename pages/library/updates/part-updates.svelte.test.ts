@@ -79,10 +79,10 @@ test("an opened part is checked once, however often its record is read again", a
   expect([checked, updates.checking]).toEqual([["a", "bad", "b"], false]);
 });
 
-test("a part that no bed holds is brought in at once", async () => {
+test("a part that no bed holds is brought in at once, and once", async () => {
   const updates = open();
   await settle(200);
-  await updates.get();
+  await Promise.all([updates.get(), updates.get()]);
   expect([updated, toasts.list.at(-1)?.text]).toEqual([[[]], "Brought in revision 2."]);
   expect(updates.outcome).toBeUndefined();
 });

@@ -19,6 +19,8 @@ export class PartUpdates {
   });
 
   checking = $state(false);
+  /** The part as it now is, is being brought in. */
+  getting = $state(false);
   /** Why the last check failed. */
   failure = $state("");
   /** The beds to choose from, while they are asked about. */
@@ -67,6 +69,16 @@ export class PartUpdates {
 
   /** Brings in the part as it now is, once it is known which of the beds that hold it take it. */
   async get(): Promise<void> {
+    if (this.getting) return;
+    this.getting = true;
+    try {
+      await this.#get();
+    } finally {
+      this.getting = false;
+    }
+  }
+
+  async #get(): Promise<void> {
     this.outcome = undefined;
     const { id } = this.entry;
     const { beds } = await library.listPartBeds({ entryId: id });
