@@ -52,9 +52,11 @@ export function newerWords({ newestMark, newestMessage }: Registration): string 
 export function shownOf(registration: Registration | undefined, name = ""): ShownBadge | undefined {
   if (!known(registration)) return undefined;
   const { versionMark, codeMark, variant, versionMessage } = registration;
+  const label = badgeLabel(versionMark, codeMark);
+  if (!label) return undefined;
   const newer = registration.behind ? newerWords(registration) : "";
   return {
-    label: badgeLabel(versionMark, codeMark),
+    label,
     tone: registration.behind ? "orange" : "neutral",
     tip: join([join([name, variant], ", "), versionMessage, newer], ". "),
   };
