@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { block, stlOf } from "../pages/view3d/test-stl";
 import { type Application, openApplication } from "./application";
 
 const JUNIPER = "01P00A431500882";
@@ -10,7 +11,7 @@ let data: string;
 let app: Application;
 
 const open = async () => {
-  app = await openApplication({ fresh: true, seed: "empty", data });
+  app = await openApplication({ fresh: true, seed: "empty", data, env: { HOME: data } });
 };
 beforeEach(() => {
   data = mkdtempSync(join(tmpdir(), "quarn-first-"));
@@ -25,7 +26,9 @@ const press = (name: string) =>
 const titled = (name: string) => app.window.getByRole("heading", { name }).waitFor();
 const says = (text: string) => app.window.getByText(text).waitFor();
 
-test("someone with a new printer gets from an empty computer to the first bed", async () => {
+test("someone with a new printer and a file gets from an empty computer to the first print", async () => {
+  mkdirSync(join(data, "Downloads"));
+  writeFileSync(join(data, "Downloads", "Doorstop.stl"), stlOf(block([0, 0, 0], [40, 20, 10])));
   await open();
   await titled("Welcome to quarn");
   await press("Use standalone on this computer");
@@ -68,7 +71,25 @@ test("someone with a new printer gets from an empty computer to the first bed", 
   await press("Continue");
   await titled("quarn is ready");
   await press("Make a bed");
-  await titled("New bed");
+
+  // The keyboard is led to the files beside the new bed.
+  const files = app.window.getByRole("listbox", { name: "Folders and parts" });
+  await expect.poll(() => files.evaluate((list) => list === document.activeElement)).toBe(true);
+  await app.window.keyboard.type("down");
+  await app.window.keyboard.press("Enter");
+  await files.getByRole("option").filter({ hasText: "Doorstop.stl" }).dblclick();
+  await titled("Doorstop");
+  await app.window.getByRole("button", { name: "Queue", exact: true }).click();
+  await app.window.getByText("Queued for later: Doorstop").click();
+  await app.window.getByLabel("Move Doorstop in the queue").press("ArrowUp");
+
+  await app.simulation({ speed: 1000 });
+  await app.window.getByText("A plate waits to be cleared").click();
+  await app.window.getByText("Last print Doorstop").waitFor();
+  await app.window.getByRole("button", { name: "Mark clear" }).click();
+  await app.desktop({ do: "menu", item: "View/History" });
+  const prints = app.window.getByRole("listbox", { name: "Prints", exact: true });
+  await prints.getByRole("option", { name: /^Doorstop.*Printed/ }).waitFor();
 });
 
 test("someone whose quarn cannot start is told why, and can try again", async () => {
