@@ -60,8 +60,8 @@ test("keys walk, open, pick and search, and go on to the page where they mean no
     "b",
     "c",
   ]);
-  key("f", {}, 9000);
-  key("Enter");
+  // In a folder that was just opened by its name, the next name begins at once.
+  expect([key("f", {}, 9000), key("Enter"), key("i", {}, 9300)]).toEqual(["f", "", "in"]);
   expect(shown.folder).toBe("f");
   expect([key("ArrowUp", { metaKey: true }), shown.folder]).toEqual(["f", ""]);
 });

@@ -61,6 +61,7 @@ export class Browser {
     this.listing.search = "";
     this.shown.folder = folder;
     this.shown.picks = none;
+    this.typeAnew();
     this.shown.sight.element?.scrollTo(0, 0);
   }
 
