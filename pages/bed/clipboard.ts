@@ -1,5 +1,6 @@
 import { fromJson, type JsonValue, toJson } from "@bufbuild/protobuf";
 import { type Bed, type BedItem, BedItemSchema } from "../../protocol";
+import { stripExt } from "../data/names";
 import type { PastedPart } from "../editor/filled-plates.svelte";
 
 /** What copied parts are on the clipboard, beside their names as plain text. */
@@ -26,10 +27,8 @@ export function putOn(data: DataTransfer, parts: readonly CopiedPart[], from?: C
   if (from) for (const { item } of parts) if (item.uidCustom) cutOwn.set(item.id, from);
   const written = parts.map(({ item, mesh }) => ({ item: toJson(BedItemSchema, item), mesh }));
   data.setData(KIND, JSON.stringify(written));
-  data.setData("text/plain", parts.map(({ item }) => bare(item.name)).join("\n"));
+  data.setData("text/plain", parts.map(({ item }) => stripExt(item.name)).join("\n"));
 }
-
-const bare = (name: string) => name.replace(/\.[^.]*$/, "");
 
 /** The parts on a clipboard; none where anything but parts is there. */
 export function takeFrom(data: DataTransfer): CopiedPart[] {

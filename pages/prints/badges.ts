@@ -7,6 +7,7 @@ import {
   RegistryState,
   type SlicePart,
 } from "../../protocol";
+import { stripExt } from "../data/names";
 
 export interface ShownBadge {
   label: string;
@@ -33,9 +34,6 @@ export const MODES = [
 ] as const;
 
 const join = (words: string[], by: string) => words.filter(Boolean).join(by);
-
-/** A part's name without the ending of its file. */
-const bare = (name: string) => name.replace(/\.[^.]+$/, "");
 
 export function known(registration: Registration | undefined): registration is Registration {
   return registration?.state === RegistryState.KNOWN;
@@ -78,7 +76,7 @@ export function badgeKey({ label, tip }: ShownBadge): string {
 
 /** The badges of parts on a bed, first of those that have a newer version. */
 export function itemBadges(items: BedItem[]): ShownBadge[] {
-  const badges = items.map(({ registration, name }) => shownOf(registration, bare(name)));
+  const badges = items.map(({ registration, name }) => shownOf(registration, stripExt(name)));
   const shown = gathered(badges.filter((badge) => badge !== undefined));
   return [
     ...shown.filter(({ tone }) => tone === "orange"),
@@ -102,7 +100,7 @@ export function behind(items: BedItem[]): { name: string; words: string }[] {
   for (const { entryId, name, registration } of items) {
     if (!known(registration) || !registration.behind) continue;
     const words = `${registration.versionMark} here, ${newerWords(registration)}`;
-    entries.set(entryId, { name: bare(name), words });
+    entries.set(entryId, { name: stripExt(name), words });
   }
   return [...entries.values()];
 }

@@ -15,6 +15,7 @@ import {
 import type { PartView } from "../part-view";
 import type { Press } from "../pointer";
 import type { Stage } from "../stage";
+import { vector } from "./mark-drawing";
 
 interface Told {
   /** Lies elsewhere or is larger now. */
@@ -111,8 +112,6 @@ export class HeldMark implements Press {
     return point ? spotOf(place, origin, point) : undefined;
   }
 }
-
-const vector = ({ x, y, z }: { x: number; y: number; z: number }) => new Vector3(x, y, z);
 
 function faceUnder({ part }: PartView, place: MarkPlace): Face {
   if (!part) return new Face([], [], place);

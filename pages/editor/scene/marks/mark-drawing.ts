@@ -121,8 +121,9 @@ export class MarkDrawing {
   }
 }
 
+export const vector = ({ x, y, z }: { x: number; y: number; z: number }) => new Vector3(x, y, z);
+
 function frameOf(place: MarkPlace): [u: Vector3, v: Vector3, n: Vector3, origin: Vector3] {
-  const vector = ({ x, y, z }: { x: number; y: number; z: number }) => new Vector3(x, y, z);
   return [vector(uOf(place)), vector(vOf(place)), vector(nOf(place)), vector(originOf(place))];
 }
 
