@@ -9,11 +9,12 @@ export function isUnheard(failure: unknown): boolean {
   return madeOnTheWay(failure) || trouble(failure).problem === UNREACHABLE;
 }
 
-/** Something went wrong in the server, perhaps for a moment: it does not say that the edit is bad. */
-export function isFault(failure: unknown): boolean {
-  const { code } = ConnectError.from(failure);
-  return code === Code.Internal || code === Code.DataLoss || code === Code.ResourceExhausted;
-}
+/** What goes wrong in the server, or between it and this computer, whatever it is sent. */
+const FAULTS = [Code.Internal, Code.DataLoss, Code.ResourceExhausted, Code.Unauthenticated];
+
+/** Something is wrong with the server, perhaps for a moment: it does not say that the edit is bad. */
+export const isFault = (failure: unknown): boolean =>
+  FAULTS.includes(ConnectError.from(failure).code);
 
 /** Others changed the plates or their folder since they were read. */
 export function isConflict(failure: unknown): boolean {

@@ -31,6 +31,8 @@ export class SavedPlates extends EditedPlates {
   error = $state("");
   /** Why the server did not keep a change. */
   refused = $state("");
+  /** That change is still here, and is tried again. */
+  triesAgain = $state(false);
   versions = $state.raw<BedVersion[]>([]);
   /** The number of the version that the plates are at. */
   current = $state(0);
@@ -53,6 +55,7 @@ export class SavedPlates extends EditedPlates {
   #loading: Promise<void> | undefined;
   #loadAgain = false;
   #loadSaved = false;
+  #versionsOf = "";
   #versionsRead: { of: string; done: Promise<void> } | undefined;
 
   /** The server has what is shown. */
@@ -162,11 +165,15 @@ export class SavedPlates extends EditedPlates {
     let why = "";
     try {
       why = await this.#saveEach();
+      this.triesAgain = false;
     } catch (failure) {
       // What is not saved stays, and is saved later.
       why = message(failure);
       this.#unheard = isUnheard(failure);
-      if (!this.#unheard) this.refused = why;
+      if (!this.#unheard) {
+        this.refused = why;
+        this.triesAgain = true;
+      }
       this.#retry = setTimeout(() => this.save(), RETRY_MS);
     }
     this.#isSaving = false;
@@ -239,8 +246,11 @@ export class SavedPlates extends EditedPlates {
     try {
       if (sets.length > 0) answer = (await beds.saveSets({ requestId, what, sets })).beds;
     } catch (failure) {
-      if (isUnheard(failure) || (isFault(failure) && ++this.#faults <= SAVE_AGAINS)) throw failure;
-      this.#unanswered = undefined;
+      if (isUnheard(failure)) throw failure;
+      const isBroken = isFault(failure);
+      // Should it be one edit that the server fails at, what takes that back must not wait for it.
+      if (!isBroken || ++this.#faults > SAVE_AGAINS) this.#unanswered = undefined;
+      if (isBroken) throw failure;
       return failure;
     }
     this.#faults = 0;
@@ -269,6 +279,12 @@ export class SavedPlates extends EditedPlates {
   async #readVersions(): Promise<void> {
     const groupId = this.setId;
     if (!groupId) return;
+    if (groupId !== this.#versionsOf) {
+      // Nobody may go back to a version of another set.
+      this.versions = [];
+      this.current = 0;
+    }
+    this.#versionsOf = groupId;
     try {
       const { versions, current } = await beds.listBedVersions({ groupId });
       if (groupId !== this.setId) return;

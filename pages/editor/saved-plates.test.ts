@@ -82,6 +82,21 @@ test("only the edit that the server refuses is lost, and it says why", async () 
   expect([kept(), editor.refused]).toEqual(["A:a0 b0 c0", ""]);
 });
 
+test("what a broken server cannot save stays until it can, or until it is taken back", async () => {
+  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  const full = new ConnectError("The disk is full", Code.ResourceExhausted);
+  server.refuses = () => full;
+  await move(editor, "a", 5);
+  await pass();
+  await move(editor, "b", 6);
+  await pass(60_000);
+  expect([written(editor.plates), editor.refused]).toEqual(["A:a5 b6", "The disk is full"]);
+  server.refuses = ({ sets }) => (written(sets[0]?.beds ?? []).includes("b6") ? full : undefined);
+  await editor.undo();
+  await pass(5000);
+  expect([kept(), editor.refused]).toEqual(["A:a5 b0", ""]);
+});
+
 test("a save whose answer was lost is asked for again, not made twice", async () => {
   const { server, editor, kept } = await open(plates("A:a0"));
   let drops = 2;
