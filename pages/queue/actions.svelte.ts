@@ -10,28 +10,28 @@ export class QueueActions {
   /** Prints being moved up to Ready. */
   arriving = $state.raw<string[]>([]);
 
-  take({ id }: Job): Promise<void> {
-    return this.#act(() => queue.cancelJob({ jobId: id }));
+  take(job: Job): Promise<void> {
+    return this.#act(job, () => queue.cancelJob({ jobId: job.id }));
   }
 
   /** Lets prints start although the printers have reported codes. */
-  clear({ waitingOnCodes }: Job): Promise<void> {
-    return this.#act(() =>
-      Promise.all(waitingOnCodes.map((printerId) => printers.clearErrors({ printerId }))),
+  clear(job: Job): Promise<void> {
+    return this.#act(job, () =>
+      Promise.all(job.waitingOnCodes.map((printerId) => printers.clearErrors({ printerId }))),
     );
   }
 
-  hand({ id }: Job): Promise<void> {
-    return this.#act(async () => {
-      const why = await window.quarn.handOff(id);
+  hand(job: Job): Promise<void> {
+    return this.#act(job, async () => {
+      const why = await window.quarn.handOff(job.id);
       if (why) throw new Error(why);
     });
   }
 
   /** Settles once the page shows what came of it. */
-  async #act(send: () => Promise<unknown>): Promise<void> {
+  async #act({ bedId }: Job, send: () => Promise<unknown>): Promise<void> {
     if (!(await this.last.run(send))) return;
-    await Promise.all([live.refreshQueue(), live.refreshBeds()]);
+    await Promise.all([live.refreshQueue(), bedId && live.refreshBeds([bedId])]);
   }
 
   /** Moves a print before another one, or with an empty `before` to the end of its group. */

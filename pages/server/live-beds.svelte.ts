@@ -35,8 +35,12 @@ export class LiveBeds {
     else if (this.#heard.size > 0) this.beds.request(this.#read);
   });
 
-  /** Reads all beds and folders again. */
-  async refresh(): Promise<void> {
+  /** Reads all beds and folders again, or only the beds that are named. */
+  async refresh(ids: readonly string[] = []): Promise<void> {
+    if (ids.length > 0) {
+      for (const id of ids) this.#heard.add(id);
+      return this.beds.request(this.#read);
+    }
     this.#everything = true;
     await Promise.all([this.beds.request(this.#read), this.#readFolders()]);
   }

@@ -270,8 +270,9 @@ export class Live {
     return this.#running.request(async () => (await history.listJobs({ states })).jobs);
   }
 
-  refreshBeds(): Promise<void> {
-    return this.#beds.refresh();
+  /** Reads all beds and folders again, or only the beds that are named. */
+  refreshBeds(ids?: readonly string[]): Promise<void> {
+    return this.#beds.refresh(ids);
   }
 
   refreshPrinters(): Promise<void> {

@@ -49,7 +49,7 @@ export class BedDeeds {
         text: `Queued ${ready ? "ready" : "for later"}: ${name}`,
         onclick: () => router.go("/queue"),
       });
-      await Promise.all([live.refreshBeds(), live.refreshQueue()]);
+      await Promise.all([live.refreshBeds(ids), live.refreshQueue()]);
     } finally {
       this.busy = false;
     }
@@ -69,8 +69,11 @@ export class BedDeeds {
     router.go(folder ? `/bed/new?folder=${encodeURIComponent(folder)}` : "/bed/new");
   }
 
-  /** Says whether it was done; why it was not stands on the page. */
-  async #act(change: () => Promise<unknown>): Promise<boolean> {
+  /**
+   * Says whether it was done; why it was not stands on the page.
+   * @param only the beds it changes, where it changes nothing else
+   */
+  async #act(change: () => Promise<unknown>, only: readonly string[] = []): Promise<boolean> {
     this.error = "";
     try {
       await change();
@@ -78,7 +81,7 @@ export class BedDeeds {
       this.error = message(refusal);
       return false;
     }
-    await live.refreshBeds();
+    await live.refreshBeds(only);
     return true;
   }
 
@@ -93,23 +96,22 @@ export class BedDeeds {
   }
 
   rename(item: string, name: string): Promise<boolean> {
+    const id = folderOf(item);
+    if (id !== item) return this.#act(() => folders.renameFolder({ id, name }));
     return this.#act(async () => {
-      const id = folderOf(item);
-      if (id !== item) return folders.renameFolder({ id, name });
       const editor = editorFor(id);
       await editor.rename(name, id);
-      return editor.allSaved();
-    });
+      await editor.allSaved();
+    }, [id]);
   }
 
   move(items: readonly string[], to: string): Promise<boolean> {
     const isFolder = (item: string) => folderOf(item) !== item;
-    return this.#act(() =>
-      folders.move({
-        bedIds: items.filter((item) => !isFolder(item)),
-        folderIds: items.filter(isFolder).map(folderOf),
-        toFolderId: folderOf(to),
-      }),
+    const bedIds = items.filter((item) => !isFolder(item));
+    const folderIds = items.filter(isFolder).map(folderOf);
+    return this.#act(
+      () => folders.move({ bedIds, folderIds, toFolderId: folderOf(to) }),
+      folderIds.length > 0 ? [] : bedIds,
     );
   }
 

@@ -10,6 +10,6 @@ export async function newBedOfParts(parts: EntryAsked[]): Promise<string> {
   track("bed_made");
   const id = bed?.id ?? "";
   await editorFor(id).addEntries(parts);
-  await live.refreshBeds();
+  await live.refreshBeds([id]);
   return `/bed/${id}`;
 }

@@ -28,7 +28,7 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
   const editor = editorFor(bedId);
   await editor.add(parts, name);
   await editor.allSaved();
-  await live.refreshBeds();
+  await live.refreshBeds([bedId]);
   return `/bed/${bedId}`;
 }
 
