@@ -78,7 +78,7 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await app.window.keyboard.type("down");
   await app.window.keyboard.press("Enter");
   await files.getByRole("option").filter({ hasText: "Doorstop.stl" }).dblclick();
-  await titled("Doorstop");
+  await app.window.getByRole("heading", { level: 1, name: "Doorstop" }).waitFor();
   await app.window.getByRole("button", { name: "Queue", exact: true }).click();
   await app.window.getByText("Queued for later: Doorstop").click();
   await app.window.getByLabel("Move Doorstop in the queue").press("ArrowUp");
