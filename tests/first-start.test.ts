@@ -36,7 +36,13 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await says("Nothing to do here: quarn found it.");
   await press("Continue");
 
-  await app.window.getByRole("option", { name: /^Juniper/ }).click();
+  const juniper = app.window.getByRole("option", { name: /^Juniper/ });
+  await juniper.waitFor();
+  // A long list scrolls in the card, also in the smallest window.
+  await app.window.setViewportSize({ width: 860, height: 540 });
+  const card = app.window.getByRole("dialog");
+  expect(await card.boundingBox()).toMatchObject({ y: 40, height: 460 });
+  await juniper.click();
   await titled("LAN Only and Developer Mode");
   await press("Next");
   await app.window.getByRole("img", { name: "The WLAN page, with LAN Only Mode chosen" }).waitFor();
