@@ -31,6 +31,8 @@ test("a server that starts anew finds everybody where they were", async () => {
     await page.keyboard.type(" Anna");
     expect(await name.inputValue()).toBe("Knobs for Anna");
     await name.press("Enter");
+    await app.desktop({ do: "answer", dialog: "open", value: [file] });
+    await page.getByRole("button", { name: "Open…" }).click();
     await app.desktop({ do: "app", event: "open-file", value: file });
     // By itself, once there is a server to read it.
     await page
@@ -40,6 +42,7 @@ test("a server that starts anew finds everybody where they were", async () => {
 
     await page.getByRole("tab", { name: "quarn" }).click();
     await heading("Knobs for Anna").waitFor();
+    await page.getByRole("tab", { selected: true }).filter({ hasText: "6 parts" }).waitFor();
     await app.go("/printers");
     await page.getByRole("article", { name: "Alder" }).getByText("Pots").first().waitFor();
     await app.go("/library/beds");

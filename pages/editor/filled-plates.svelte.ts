@@ -51,7 +51,7 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
     this.coming = [...this.coming, batch];
     try {
       if (!this.bed) await this.load();
-      const asked = typeof ask === "function" ? await ask() : ask;
+      const asked = typeof ask === "function" ? await batch.ready(ask()) : ask;
       const brought = await batch.bring(asked);
       const parts = brought.flatMap((part, i) =>
         part ? partsOf(part, asked[i]?.part.copies ?? 1) : [],

@@ -79,6 +79,14 @@ export class Bringing {
     if (this.stop.aborted) throw new Cancelled();
   }
 
+  /** Gives what is being made ready for the batch, unless the person stops it first. */
+  ready<T>(asked: Promise<T>): Promise<T> {
+    const stopped = new Promise<never>((_, fail) => {
+      this.stop.addEventListener("abort", () => fail(new Cancelled()));
+    });
+    return Promise.race([asked, stopped]);
+  }
+
   /** Gives what the server made of each part, or nothing for one that failed. */
   async bring(asked: AskedPart[]): Promise<(BroughtPart | undefined)[]> {
     this.check();

@@ -1,6 +1,8 @@
 import { create } from "@bufbuild/protobuf";
+import type { UploadResult } from "../../bridge/records";
 import { type NewPart, NewPartSchema, type OnshapeRef } from "../../protocol";
 import { message } from "../data/formats";
+import { live } from "../server/live.svelte";
 import { type AskedPart, Bringing, Cancelled, lotName } from "./bringing.svelte";
 
 /** A part chosen in Onshape. */
@@ -48,7 +50,7 @@ export class Shelf implements PartsTarget {
     const batch = new Bringing(name);
     this.coming = [...this.coming, batch];
     try {
-      await batch.bring(await ask());
+      await batch.bring(await batch.ready(ask()));
       const failure = batch.failure("in the library");
       if (failure) throw failure;
     } finally {
@@ -83,9 +85,21 @@ export async function eachFile(
   if (stopped) throw stopped;
 }
 
-/** Sends a file of this computer to the server, ready to be brought in. */
+/** Sends a file of this computer to the server; while that is away, as soon as it is back. */
+async function sendPart(path: string): Promise<UploadResult> {
+  for (;;) {
+    try {
+      return await window.quarn.sendPart(path);
+    } catch (failure) {
+      if (!live.problem) throw failure;
+      await live.nextConnection();
+    }
+  }
+}
+
+/** A file of this computer, ready to be brought in. */
 export async function filePart(path: string, copies = 1): Promise<NewPart> {
-  const { size, ...file } = await window.quarn.sendPart(path);
+  const { size, ...file } = await sendPart(path);
   const value = { ...file, size: BigInt(size) };
   return create(NewPartSchema, { source: { case: "file", value }, copies });
 }

@@ -76,6 +76,8 @@ export class Live {
   readonly bedTicks = new Ticks();
 
   readonly #reads: (() => unknown)[] = [];
+  /** Told once, at the next connection. */
+  #waiting: (() => void)[] = [];
 
   #started = false;
   #stream: AbortController | undefined;
@@ -223,12 +225,18 @@ export class Live {
       if (counter !== "storage") this[counter]++;
     }
     for (const read of this.#reads) read();
+    for (const go of this.#waiting.splice(0)) go();
   }
 
   /** Has something read at every new connection, and at once when there is one. */
   onConnected(read: () => unknown): void {
     this.#reads.push(read);
     if (this.connected) read();
+  }
+
+  /** Settles when the server is heard the next time. */
+  nextConnection(): Promise<void> {
+    return new Promise((go) => this.#waiting.push(go));
   }
 
   readonly #queueSoon = soon(() => this.refreshQueue());
