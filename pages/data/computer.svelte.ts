@@ -33,3 +33,8 @@ export function fileManager(): string {
   if (isMac()) return "Finder";
   return facts.platform === "win32" ? "File Explorer" : "your file manager";
 }
+
+/** The computer that holds the queue, as one says it to the person at this one. */
+export function quarnsComputer(): string {
+  return facts.configured && !facts.hosting ? "the computer that runs quarn" : "this computer";
+}

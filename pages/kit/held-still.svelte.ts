@@ -53,11 +53,7 @@ export class HeldStill {
   /** During a press or a drag nothing moves, however long it takes. */
   #hold(pressed: boolean): void {
     clearTimeout(this.#timer);
-    const free = this.#freeUntil - performance.now();
-    if (free > 0) {
-      this.#timer = setTimeout(() => this.#hold(pressed), free);
-      return;
-    }
+    if (performance.now() < this.#freeUntil) return;
     this.#held = true;
     const { restMs } = this.#options;
     if (!pressed && restMs) this.#timer = setTimeout(() => this.#letGo(), restMs);

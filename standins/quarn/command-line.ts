@@ -12,6 +12,7 @@ interface Printer {
 /** `quarn printers`: a line for each. */
 export async function listPrinters(): Promise<void> {
   const { printers = [] } = await call<{ printers?: Printer[] }>("PrinterService/ListPrinters");
+  if (printers.length === 0) console.log("No printers yet: add one in the application");
   for (const { name, online, status, current } of printers) {
     const left = current?.remainingMinutes
       ? `  ${current.name}, ${current.percent ?? 0}%, ${current.remainingMinutes} min left`
@@ -30,6 +31,7 @@ interface Job {
 /** `quarn queue`: what prints next, in order. */
 export async function listQueue(): Promise<void> {
   const { jobs = [] } = await call<{ jobs?: Job[] }>("QueueService/ListQueue");
+  if (jobs.length === 0) console.log("Nothing is queued");
   for (const { name, state, later, waiting } of jobs) {
     const standing = later ? "later" : words(state) === "queued" ? "ready" : words(state);
     console.log([standing, name, waiting].filter(Boolean).join("  "));

@@ -2,6 +2,9 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
+/** Work that takes longer is answered after 25 s, with word that it goes on. */
+const PATIENCE = 30_000;
+
 /** Where the desktop application keeps its files. */
 export function userData(): string {
   const { APPDATA, XDG_CONFIG_HOME } = process.env;
@@ -16,15 +19,20 @@ export interface Connection {
   token: string;
 }
 
-function connectionIn(file: string): Connection | undefined {
+/** What the application has written into one of its files; nothing when it cannot be read. */
+function written(file: string): Record<string, unknown> {
   try {
-    const { server, token } = JSON.parse(readFileSync(join(userData(), file), "utf8"));
-    // A sealed token is of use only to the application, which then offers a way of its own.
-    const isOpen = server && token && !String(token).startsWith("encrypted:");
-    return isOpen ? { server, token } : undefined;
+    return Object(JSON.parse(readFileSync(join(userData(), file), "utf8")));
   } catch {
-    return undefined;
+    return {};
   }
+}
+
+function connectionIn(file: string): Connection | undefined {
+  const { server, token } = written(file);
+  // A sealed token is of use only to the application, which then offers a way of its own.
+  const isOpen = server && token && !String(token).startsWith("encrypted:");
+  return isOpen ? { server: String(server), token: String(token) } : undefined;
 }
 
 /** The quarn that this computer's application uses. */
@@ -34,8 +42,13 @@ export function connection(): Connection {
     server && token
       ? { server, token }
       : (connectionIn("client-api.json") ?? connectionIn("config.json"));
-  if (!known) throw new Error("quarn is not set up on this computer: open the application first");
-  return known;
+  if (known) return known;
+  const { hosting, account, token: sealed } = written("config.json");
+  throw new Error(
+    hosting || account || sealed
+      ? "quarn is closed on this computer: open the application first"
+      : "quarn is not set up on this computer: open the application first",
+  );
 }
 
 /** One call, in the protocol's JSON form; `method` as in "QueueService/ListQueue". */
@@ -43,6 +56,7 @@ export async function call<T = unknown>(
   method: string,
   request: unknown = {},
   { server, token } = connection(),
+  patience = PATIENCE,
 ): Promise<T> {
   const answer = await fetch(`${server}/quarn.v1.${method}`, {
     method: "POST",
@@ -52,6 +66,14 @@ export async function call<T = unknown>(
       Authorization: `Bearer ${token}`,
     },
     body: JSON.stringify(request),
+    signal: AbortSignal.timeout(patience),
+  }).catch((error: Error) => {
+    const silent = error.name === "TimeoutError";
+    throw new Error(
+      silent
+        ? `quarn at ${server} does not answer`
+        : `quarn cannot be reached at ${server}: is the application open there?`,
+    );
   });
   const text = await answer.text();
   const told = /^\s*\{/.test(text) ? JSON.parse(text) : {};
