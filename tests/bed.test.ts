@@ -15,8 +15,8 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   await app.desktop({ do: "menu", item: "View/New Bed" });
   await app.window.getByText("Put parts on the bed").waitFor();
   await app.window.getByRole("radio", { name: "Library" }).press("Enter");
-  const parts = app.window.getByRole("listbox", { name: "Parts quarn has" });
-  const part = parts.getByRole("option").filter({ hasText: "Phone stand" });
+  const parts = app.window.getByRole("grid", { name: "Parts quarn has" });
+  const part = parts.getByRole("row").filter({ hasText: "Phone stand" });
   await part.waitFor();
   await parts.press("p");
   await parts.press("Enter");

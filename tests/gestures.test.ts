@@ -29,7 +29,7 @@ const card = (title: string) => app.window.getByRole("article").filter({ hasText
 test("a double click does one thing, whatever comes under the pointer meanwhile", async () => {
   const { window } = app;
   await app.go("/queue");
-  const rows = window.getByRole("listbox", { name: "The queue" }).getByRole("option");
+  const rows = window.getByRole("grid", { name: "The queue" }).locator("[aria-selected]");
   await rows.first().waitFor();
   const count = await rows.count();
   await doubleClick(window.getByRole("button", { name: "Take it off the queue" }).first());

@@ -18,8 +18,8 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const list = () => app.window.getByRole("listbox", { name: "Beds", exact: true });
-const item = (name: string) => list().getByRole("option").filter({ hasText: name });
+const list = () => app.window.locator("[data-files][aria-label=Beds]");
+const item = (name: string) => list().getByRole("row").filter({ hasText: name });
 const crumb = (name: string) =>
   app.window.getByRole("navigation", { name: "Where" }).getByText(name);
 const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
@@ -87,7 +87,7 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
   await item("Presents").dblclick();
   await item("Little rockets").waitFor();
   await drag(item("Little rockets"), crumb("Beds"));
-  await list().getByRole("option").waitFor({ state: "detached" });
+  await list().getByRole("row").waitFor({ state: "detached" });
 
   // By the keyboard alone: back, a bed taken along, into the folder, and put there.
   await list().focus();
@@ -139,8 +139,8 @@ test("a file of this computer comes onto a bed, and has a page with its versions
   await app.go("/library/parts");
   await app.desktop({ do: "answer", dialog: "open", value: [file] });
   await app.window.getByRole("button", { name: "Open…" }).click();
-  const parts = app.window.getByRole("listbox", { name: "Parts", exact: true });
-  const part = parts.getByRole("option").filter({ hasText: "Cube.stl" });
+  const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
+  const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
   await part.click();
   await app.window.getByRole("button", { name: "New bed with it" }).click();
   await heading("Cube").waitFor();

@@ -10,11 +10,11 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-const list = () => app.window.getByRole("listbox", { name: "The queue" });
-const row = (title: string) => list().getByRole("option").filter({ hasText: title });
+const list = () => app.window.getByRole("grid", { name: "The queue" });
+const row = (title: string) => list().getByRole("row").filter({ hasText: title });
 const handle = (title: string) => app.window.getByLabel(`Move ${title} in the queue`);
 /** The prints and headings as they follow each other on the page. */
-const order = () => list().locator("h3, .title").allTextContents();
+const order = () => list().locator("h2, .title").allTextContents();
 /** The prints as the server has them. */
 const kept = () =>
   app.window.evaluate(async () => {

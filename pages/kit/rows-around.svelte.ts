@@ -5,10 +5,13 @@ const KEY = Symbol("rows");
 /** What the rows of a list know of it. */
 export class RowsAround {
   focused = $state(false);
+  /** What a row is told as: one that holds controls is no mere option. */
+  readonly role: "option" | "row";
   #lines: () => 1 | 2;
 
-  constructor(lines: () => 1 | 2) {
+  constructor(lines: () => 1 | 2, role: "option" | "row") {
     this.#lines = lines;
+    this.role = role;
   }
 
   get lines(): 1 | 2 {
@@ -17,8 +20,8 @@ export class RowsAround {
 }
 
 /** Makes the component being built a list for the rows inside it. */
-export function holdRows(lines: () => 1 | 2): RowsAround {
-  return setContext(KEY, new RowsAround(lines));
+export function holdRows(lines: () => 1 | 2, role: "option" | "row" = "option"): RowsAround {
+  return setContext(KEY, new RowsAround(lines, role));
 }
 
 export function rowsAround(): RowsAround | undefined {

@@ -1,5 +1,6 @@
-const OPTION = '[role="option"]';
-const LIST = '[role="listbox"]';
+const OPTION = '[role="option"], [role="row"][aria-selected]';
+const CHOSEN = ':is([role="option"], [role="row"])[aria-selected="true"]';
+const LIST = '[role="listbox"], [role="grid"]';
 
 /** Gives an element the focus, and scrolls only as far as it is out of sight. */
 export function focusInSight(element: HTMLElement | undefined): void {
@@ -18,15 +19,17 @@ export function tabStop(list: HTMLElement): () => void {
   let row: HTMLElement | null = null;
   let place = -1;
 
+  const role = list.getAttribute("role") ?? "";
   const settle = (changes: MutationRecord[]) => {
-    const next =
-      list.querySelector<HTMLElement>(`${OPTION}[aria-selected="true"]`) ??
-      list.querySelector<HTMLElement>(OPTION);
+    const next = list.querySelector<HTMLElement>(CHOSEN) ?? list.querySelector<HTMLElement>(OPTION);
     if (next !== stop) {
       if (stop) stop.tabIndex = -1;
       if (next) next.tabIndex = 0;
       stop = next;
     }
+    // With nothing to choose in it, it is only a group of things.
+    const now = next ? role : "group";
+    if (role && list.getAttribute("role") !== now) list.setAttribute("role", now);
     if (row) follow(changes.flatMap(({ removedNodes }) => [...removedNodes]));
   };
   const follow = (removed: Node[]) => {

@@ -1,0 +1,117 @@
+import { readFileSync } from "node:fs";
+import type { AxeResults, ElementContext, RunOptions } from "axe-core";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Navigation } from "../bridge/navigation";
+import { type Application, openApplication } from "./application";
+
+/** How long a page may take to draw what it shows. */
+const SETTLE_MS = 700;
+
+let app: Application;
+/** The first of each list of the simulated quarn, by its id. */
+const first: Record<string, string> = {};
+
+beforeAll(async () => {
+  app = await openApplication();
+  for (const page of [app.window, app.panel]) {
+    // The pages run no code that comes from elsewhere, so it comes the debugger's way.
+    const session = await page.context().newCDPSession(page);
+    const expression = readFileSync("node_modules/axe-core/axe.min.js", "utf8");
+    await session.send("Runtime.evaluate", { expression });
+    // Rows just out of sight are not drawn, and would seem to have a name without its words.
+    await page.evaluate(() => {
+      const all = new CSSStyleSheet();
+      all.replaceSync("* { content-visibility: visible !important }");
+      document.adoptedStyleSheets.push(all);
+    });
+  }
+  for (const name of ["beds", "entries", "jobs", "printers"]) {
+    const { list } = await app.simulation<{ list: { id: string }[] }>({ list: name });
+    first[name] = list[0]?.id ?? "";
+  }
+});
+afterAll(() => app.close());
+
+/** What a person who hears or barely sees a page would stumble over, a line each. */
+async function faults(page: Page): Promise<string[]> {
+  const { violations } = await page.evaluate(
+    (options) =>
+      (
+        window as unknown as {
+          axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> };
+        }
+      ).axe.run(
+        // It is told with what it is about.
+        { exclude: [".tooltip"] },
+        options,
+      ),
+    { resultTypes: ["violations"] } satisfies RunOptions,
+  );
+  return violations.flatMap(({ id, nodes }) =>
+    nodes.map(({ target, html, any }) => `${id}: ${any[0]?.message ?? ""}\n${target}\n${html}`),
+  );
+}
+
+const press = (name: string | RegExp) =>
+  app.window.getByRole("button", { name }).filter({ visible: true }).first().click();
+const section = (name: string) => () =>
+  app.window.getByRole("option", { name, exact: true }).click();
+const leave = () => app.window.keyboard.press("Escape");
+
+/** Each page, and what opens on it. */
+const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() => unknown)?]> = {
+  printers: [() => "/printers"],
+  "the printers' gauges": [() => "/printers", () => press(/printers printing/), leave],
+  "adding a printer": [() => "/printers?add=1", undefined, leave],
+  "a printer": [() => `/printers/${first.printers}`],
+  "marking it broken": [() => `/printers/${first.printers}`, () => press("Mark broken…"), leave],
+  queue: [() => "/queue"],
+  "the plan": [() => "/queue", () => app.window.getByRole("radio", { name: /^Pipeline/ }).click()],
+  beds: [() => "/library/beds"],
+  parts: [() => "/library/parts"],
+  "a part": [() => `/library/parts/${first.entries}`],
+  "a bed": [() => `/bed/${first.beds}`],
+  "a new bed": [() => "/bed/new"],
+  history: [() => "/history"],
+  "a print": [() => `/job/${first.jobs}`],
+  ...Object.fromEntries(
+    ["Account", "Watching prints", "Printers"].map((name) => [
+      `settings: ${name}`,
+      [() => "/settings", section(name)],
+    ]),
+  ),
+  "printer set-up": [() => "/settings/printer-setup"],
+  search: [
+    () => "/queue",
+    async () => {
+      await press("Search everything");
+      await app.window.keyboard.type("a");
+    },
+    leave,
+  ],
+  jobs: [() => "/queue", () => press(/jobs/i), leave],
+  notifications: [() => "/notifications", undefined, leave],
+  // Side by side, both themes would have each of their regions twice.
+  "the widgets": [
+    () => "/design",
+    () => app.window.getByRole("radio", { name: "Light", exact: true }).click(),
+  ],
+  "the walk-through": [() => ":onboarding", undefined, () => press("Not now")],
+};
+
+test.each(["light", "dark"] as const)("no page shuts anybody out, %s", async (colorScheme) => {
+  const found: Record<string, string[]> = {};
+  for (const page of [app.window, app.panel]) await page.emulateMedia({ colorScheme });
+  for (const [name, [route, open, close]] of Object.entries(PAGES)) {
+    await app.go(route());
+    await app.window.waitForTimeout(SETTLE_MS);
+    await open?.();
+    await app.window.waitForTimeout(SETTLE_MS);
+    found[name] = await faults(app.window);
+    await close?.();
+  }
+  found["the panel"] = await faults(app.panel);
+  const wrong = Object.entries(found).filter(([, faults]) => faults.length > 0);
+  expect(Object.fromEntries(wrong)).toEqual({});
+});
