@@ -19,12 +19,6 @@ beforeAll(async () => {
     const session = await page.context().newCDPSession(page);
     const expression = readFileSync("node_modules/axe-core/axe.min.js", "utf8");
     await session.send("Runtime.evaluate", { expression });
-    // Rows just out of sight are not drawn, and would seem to have a name without its words.
-    await page.evaluate(() => {
-      const all = new CSSStyleSheet();
-      all.replaceSync("* { content-visibility: visible !important }");
-      document.adoptedStyleSheets.push(all);
-    });
   }
   for (const name of ["beds", "entries", "jobs", "printers"]) {
     const { list } = await app.simulation<{ list: { id: string }[] }>({ list: name });
@@ -33,21 +27,22 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
+interface Axe {
+  run(context: ElementContext, options: RunOptions): Promise<AxeResults>;
+}
+
 /** What a person who hears or barely sees a page would stumble over, a line each. */
 async function faults(page: Page): Promise<string[]> {
-  const { violations } = await page.evaluate(
-    (options) =>
-      (
-        window as unknown as {
-          axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> };
-        }
-      ).axe.run(
-        // It is told with what it is about.
-        { exclude: [".tooltip"] },
-        options,
-      ),
-    { resultTypes: ["violations"] } satisfies RunOptions,
-  );
+  const { violations } = await page.evaluate(() => {
+    const { axe } = window as unknown as { axe: Axe };
+    // A row that its list cuts off would seem to have a name without its words.
+    const cut = [...document.querySelectorAll("[role=option]")].filter((row) => {
+      const { left, bottom } = row.getBoundingClientRect();
+      return !row.contains(document.elementFromPoint(left + 9, bottom - 1));
+    });
+    // A tooltip is told with what it is about.
+    return axe.run({ exclude: [".tooltip", ...cut] }, { resultTypes: ["violations"] });
+  });
   return violations.flatMap(({ id, nodes }) =>
     nodes.map(({ target, html, any }) => `${id}: ${any[0]?.message ?? ""}\n${target}\n${html}`),
   );

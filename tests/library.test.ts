@@ -149,7 +149,7 @@ test("a file of this computer comes onto a bed, and has a page with its versions
   await heading("Cube.stl").waitFor();
   const { window: page } = app;
   await page
-    .getByRole("listbox", { name: "Revisions of this part" })
+    .getByRole("group", { name: "Revisions of this part" })
     .getByText("Revision 1")
     .waitFor();
   await page.getByRole("main").getByText("20 × 20 × 20 mm").first().waitFor();
