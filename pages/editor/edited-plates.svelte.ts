@@ -26,7 +26,7 @@ export abstract class EditedPlates {
   id = $state("");
   /** There is no such bed, or no longer. */
   gone = $state(false);
-  /** Something was done here. */
+  /** A person did something here. */
   edited = $state(false);
 
   protected readonly sets: Sets;
@@ -74,6 +74,7 @@ export abstract class EditedPlates {
     return this.turn(async () => {
       const edit = await this.#edit(what, run);
       if (!edit) return;
+      this.edited = true;
       this.steps.add(edit);
       edit.refused = () => this.steps.drop(edit);
     });
@@ -99,8 +100,10 @@ export abstract class EditedPlates {
     return this.turn(async () => {
       const next = this.steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
+      if (!edit) return;
+      this.edited = true;
       const to = from === "past" ? "future" : "past";
-      if (edit) edit.refused = () => this.steps.move(next.step, to);
+      edit.refused = () => this.steps.move(next.step, to);
     });
   }
 
@@ -116,7 +119,6 @@ export abstract class EditedPlates {
     const after = this.sets.homed(keep(before, await run(before)));
     if (after === before) return undefined;
     const edit: PendingEdit = { what, run, before, after };
-    this.edited = true;
     this.pending = [...this.pending, edit];
     this.show(after, newIn(before, after));
     this.save();
