@@ -106,6 +106,17 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
   await item("Little rockets").waitFor();
 });
 
+test("Escape closes the menu in a line, and only then lets go of what is picked", async () => {
+  const picked = list().getByRole("option", { selected: true });
+  await item("Hooks for the hall").click();
+  await item("Hooks for the hall").getByRole("button", { name: "More ways to queue" }).click();
+  await app.window.getByRole("menuitem", { name: "Queue ready" }).waitFor();
+  await press("Escape");
+  expect([await app.window.getByRole("menu").count(), await picked.count()]).toEqual([0, 1]);
+  await press("Escape");
+  expect(await picked.count()).toBe(0);
+});
+
 test("a bed's new name stays when it is taken, and the old one when it is refused", async () => {
   const rename = async (name: string) => {
     await press("F2");

@@ -63,6 +63,8 @@ export class Hand {
     on("keydown", (event) => {
       const at = event.target as Element;
       if (event.isComposing || at.closest(TYPED_IN)) return;
+      // A menu that was opened in a line closes, and what is picked stays.
+      if (event.key === "Escape" && list.querySelector("[role=menu]")) return;
       // A button is pressed by these itself.
       if (at !== list && (event.key === "Enter" || event.key === " ")) return;
       if (!press(browser, event)) return;
