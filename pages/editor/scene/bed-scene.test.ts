@@ -108,11 +108,14 @@ test("parts are chosen by clicks, several with a key held, and none beside them"
   at.click(one, shift);
   expect(at.scene.chosen).toEqual(["cube2"]);
   at.click(beside, shift);
+  at.told.plate.mockClear();
   at.press(beside);
   at.move(one);
   at.release(one);
   expect(at.scene.chosen).toEqual(["cube2"]);
+  expect(at.told.plate).not.toHaveBeenCalled();
   at.click(beside);
+  expect(at.told.plate).toHaveBeenCalledWith("A");
   expect(at.scene.chosen).toEqual([]);
   at.key("a", { ctrlKey: true });
   expect(at.told.select).toHaveBeenLastCalledWith(["cube1", "cube2"]);
@@ -170,6 +173,10 @@ test("a click on an overhang gives it supports, and another takes them off", asy
   expect(at.told.hint).toHaveBeenLastCalledWith(
     expect.objectContaining({ text: "Click to add support" }),
   );
+  at.scene.showOverhangs(false);
+  at.frame();
+  expect(at.told.hint).toHaveBeenLastCalledWith(undefined);
+  at.scene.showOverhangs(true);
   at.click(under);
   at.click(under);
   expect(at.told.paint.mock.calls.map(([parts]) => parts.get("table"))).toEqual([

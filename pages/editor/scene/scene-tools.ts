@@ -86,6 +86,7 @@ export class SceneTools {
   showOverhangs(on: boolean): void {
     this.#areas.clear();
     this.#stage.showOverhangs(on);
+    this.pointer.again();
   }
 
   dispose(): void {
@@ -116,13 +117,19 @@ export class SceneTools {
       this.#point();
       return mark;
     }
-    const plate = hit?.view.plate ?? this.#stage.slotUnder(event)?.id;
-    if (plate) this.#events.plate(plate);
     const { choose, cancelled, moved } = this.#told;
-    if (!hit)
-      return adds ? undefined : { takes: false, end: (_, isClick) => isClick && choose([]) };
+    if (!hit) {
+      const plate = this.#stage.slotUnder(event)?.id;
+      const click = () => {
+        if (plate) this.#events.plate(plate);
+        if (!adds) choose([]);
+      };
+      // A drag from there turns the view, and leaves open what is open.
+      return { takes: false, end: (_, isClick) => isClick && click() };
+    }
 
-    const { id } = hit.view;
+    const { id, plate } = hit.view;
+    this.#events.plate(plate);
     const chosen = this.#choice.parts;
     if (!chosen.includes(id)) choose(adds ? [...chosen, id] : [id]);
     else if (adds) {
