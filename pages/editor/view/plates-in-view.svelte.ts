@@ -71,6 +71,7 @@ export class PlatesInView {
       return slice ? { ...spec, slice } : spec;
     });
   });
+  readonly #count = $derived(this.plates.length);
   readonly #items = $derived(this.plates.flatMap(({ items }) => items));
   /** The support angle of the plate open. */
   readonly angle = $derived.by(() => {
@@ -121,7 +122,7 @@ export class PlatesInView {
     const { look } = this.#asked.editor;
     if (!scene || !look) return;
     if (look.id) scene.framePlate(look.id);
-    else if (this.plates.length > 0 && performance.now() - look.at < WHOLE_MS) scene.frame();
+    else if (this.#count > 0 && performance.now() - look.at < WHOLE_MS) scene.frame();
   }
 
   async #timeLook(): Promise<void> {
