@@ -33,7 +33,7 @@ const PLATE_THROUGH = 0.25;
 
 /**
  * A 3D view that fills an element: camera, light, controls and plates. Its user puts objects into
- * `scene`, tells by the four hooks what they are, and disposes them before the view.
+ * `scene`, tells by the hooks what they are, and disposes them before the view.
  */
 export class Viewer {
   readonly host: HTMLElement;
@@ -50,6 +50,8 @@ export class Viewer {
   whole: () => void = () => this.frame();
   /** After every draw. */
   after: (() => void) | undefined;
+  /** Told of each picture once it can be seen. */
+  seen: (() => void) | undefined;
 
   readonly #context = openContext();
   readonly #lights = new Lights();
@@ -217,6 +219,7 @@ export class Viewer {
     if (canvas.width !== image.width) canvas.width = image.width;
     if (canvas.height !== image.height) canvas.height = image.height;
     canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(image);
+    this.seen?.();
   }
 
   #seeUnder(): void {

@@ -28,8 +28,10 @@ const NOT_DRAWN = "The 3D view could not be drawn: ";
 export class PlatePanel {
   host = $state.raw<HTMLElement>();
   view = $state.raw<PlateView>();
-  /** The parts have been drawn once. */
+  /** The parts have been read and are being drawn. */
   ready = $state(false);
+  /** They have been seen once; until then the slice's picture is there. */
+  seen = $state(false);
   /** There are overhangs to see. */
   patches = $state(false);
   /** The slicer made supports. */
@@ -86,7 +88,9 @@ export class PlatePanel {
   #open(cube: boolean): (() => void) | undefined {
     if (!this.host) return undefined;
     try {
-      const view = new PlateView(this.host, cube);
+      const view = new PlateView(this.host, cube, () => {
+        this.seen = true;
+      });
       this.view = view;
       return () => {
         this.view = undefined;

@@ -40,12 +40,13 @@ export class PlateView {
   #lid: Lid | undefined;
   #fit: Fit = "plate";
 
-  /** Fails where the page can get no 3D context. */
-  constructor(host: HTMLElement, cube = true) {
+  /** Fails where the page can get no 3D context. `seen` is told of each picture. */
+  constructor(host: HTMLElement, cube: boolean, seen: () => void) {
     this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
     this.#review = new ReviewDrawing(this.#view.scene);
     this.#view.parts = () => (this.#parts ? [this.#parts] : []);
     this.#view.shows = () => this.#framedBox();
+    this.#view.seen = seen;
   }
 
   get canvas(): HTMLCanvasElement {
