@@ -96,8 +96,8 @@ test("a picture is asked for once, and one that never changes not even in the ne
 test("a part that changed at its source takes the beds along that can be moved", async () => {
   await app.go("/library/parts");
   await page.getByRole("searchbox", { name: "Search Parts" }).fill("Screwdriver");
-  const parts = page.getByRole("listbox", { name: "Parts", exact: true });
-  await parts.getByRole("option").filter({ hasText: "Screwdriver rack" }).dblclick();
+  const parts = page.getByRole("grid", { name: "Parts", exact: true });
+  await parts.getByRole("row").filter({ hasText: "Screwdriver rack" }).dblclick();
   await page.getByRole("button", { name: "Update to V2" }).click();
   const sheet = page.getByRole("dialog", { name: "Screwdriver rack is on 1 bed" });
   await sheet.getByRole("checkbox", { name: "Select all" }).click();

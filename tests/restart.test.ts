@@ -46,7 +46,7 @@ test("a server that starts anew finds everybody where they were", async () => {
     await app.go("/printers");
     await page.getByRole("article", { name: "Alder" }).getByText("Pots").first().waitFor();
     await app.go("/library/beds");
-    await page.getByRole("option").filter({ hasText: "Knobs for Anna" }).waitFor();
+    await page.getByRole("row").filter({ hasText: "Knobs for Anna" }).waitFor();
   } finally {
     await app.close();
     rmSync(folder, { recursive: true });
