@@ -85,7 +85,7 @@ export default async function measure(): Promise<string[]> {
   try {
     const { window: page } = application;
     await application.go("/library/beds");
-    await page.getByRole("listbox", { name: "Beds" }).getByRole("option").first().waitFor();
+    await page.locator("[data-files][aria-label=Beds]").getByRole("row").first().waitFor();
     await wait(SETTLED_MS);
     const time = await timer(page);
     const least = new Map<string, number>();
