@@ -107,7 +107,7 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
 });
 
 test("Escape closes the menu in a line, and only then lets go of what is picked", async () => {
-  const picked = list().getByRole("option", { selected: true });
+  const picked = list().getByRole("row", { selected: true });
   await item("Hooks for the hall").click();
   await item("Hooks for the hall").getByRole("button", { name: "More ways to queue" }).click();
   await app.window.getByRole("menuitem", { name: "Queue ready" }).waitFor();
