@@ -79,11 +79,11 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await press("Make a bed");
 
   // The keyboard is led to the files beside the new bed.
-  const files = app.window.getByRole("listbox", { name: "Folders and parts" });
+  const files = app.window.getByRole("grid", { name: "Folders and parts" });
   await expect.poll(() => files.evaluate((list) => list === document.activeElement)).toBe(true);
   await app.window.keyboard.type("down");
   await app.window.keyboard.press("Enter");
-  await files.getByRole("option").filter({ hasText: "Doorstop.stl" }).dblclick();
+  await files.getByRole("row").filter({ hasText: "Doorstop.stl" }).dblclick();
   await app.window.getByRole("heading", { level: 1, name: "Doorstop" }).waitFor();
   await app.window.getByRole("button", { name: "Queue", exact: true }).click();
   await app.window.getByText("Queued for later: Doorstop").click();

@@ -18,7 +18,7 @@ afterAll(async () => {
 
 const button = (name: string) => app.window.getByRole("button", { name, exact: true });
 const press = (key: string) => app.window.keyboard.press(key);
-const chosen = (name: string) => app.window.getByRole("heading", { level: 3, name, exact: true });
+const chosen = (name: string) => app.window.getByRole("heading", { level: 2, name, exact: true });
 const list = (name: string) => app.window.getByRole("listbox", { name, exact: true });
 
 test("an order in three colours is laid out, hurried, printed, repeated and found by an engraved id", async () => {
@@ -48,10 +48,11 @@ test("an order in three colours is laid out, hurried, printed, repeated and foun
 
   await button("Queue all 3").click();
   await app.window.getByText("Queued for later: 3 plates").click();
-  const latches = list("The queue").getByRole("option").filter({ hasText: "Latch × 4" });
+  const queue = app.window.getByRole("grid", { name: "The queue" });
+  const latches = queue.getByRole("row").filter({ hasText: "Latch × 4" });
   const handle = app.window.getByLabel("Move Latch × 4 in the queue");
   await handle.focus();
-  const place = () => list("The queue").locator(".title").allTextContents();
+  const place = () => queue.locator(".title").allTextContents();
   for (let at = (await place()).indexOf("Latch × 4"); at >= 0; at--) await press("ArrowUp");
   await expect.poll(async () => (await place())[0]).toBe("Latch × 4");
   await expect.poll(() => latches.textContent()).toContain("Next on Cedar");
