@@ -29,20 +29,20 @@ async function timer(page: Page) {
 }
 
 function type(text: string): void {
-  const field = document.querySelector<HTMLInputElement>("main [role=searchbox]");
+  const field = document.querySelector<HTMLInputElement>("main:not([hidden]) [role=searchbox]");
   if (!field) return;
   field.value = text;
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }
 
 function openFolder(): void {
-  const folder = document.querySelector<HTMLElement>("main [data-item^='folder/']");
+  const folder = document.querySelector<HTMLElement>("main:not([hidden]) [data-item^='folder/']");
   folder?.click();
   folder?.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
 }
 
 function toTop(): void {
-  document.querySelector<HTMLElement>("main nav[aria-label=Where] button")?.click();
+  document.querySelector<HTMLElement>("main:not([hidden]) nav[aria-label=Where] button")?.click();
 }
 
 /** Gives the names of the lines that were drawn anew when one bed was tagged. */
@@ -63,8 +63,9 @@ async function redrawn(page: Page): Promise<string[]> {
       characterData: true,
       attributes: true,
     });
-    return document.querySelector<HTMLElement>("main [data-item]:not([data-item^='folder/'])")
-      ?.dataset.item;
+    return document.querySelector<HTMLElement>(
+      "main:not([hidden]) [data-item]:not([data-item^='folder/'])",
+    )?.dataset.item;
   });
   await page.evaluate(
     (id) =>
