@@ -50,6 +50,8 @@ export interface Bridge {
   onNavigate: Subscription<[to: Navigation]>;
   onShown: Subscription;
   quit(): void;
+  /** Whether the page holds work that the server does not have yet: quitting waits for it a moment. */
+  unsaved(some: boolean): void;
   notify(title: string, body: string): void;
   /** Answers the chosen item's id, or an empty text. */
   popUpMenu(items: MenuItem[]): Promise<string>;

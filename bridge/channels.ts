@@ -49,6 +49,7 @@ export const messages = {
   fitPanel: "quarn:fit-panel",
   openExternal: "quarn:open-external",
   quit: "quarn:quit",
+  unsaved: "quarn:unsaved",
   notify: "quarn:notify",
   timing: "quarn:timing",
   keepCopy: "quarn:keep-copy",

@@ -23,6 +23,7 @@ import { stopHost } from "./server/host";
 import { denyPermissions } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
+import { untilSaved } from "./unsaved";
 import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
 
@@ -78,7 +79,13 @@ function listen() {
   app.on("window-all-closed", () => {});
   // An update closes the windows before it quits.
   autoUpdater.on("before-quit-for-update", leave);
-  app.on("before-quit", () => {
+  app.on("before-quit", (event) => {
+    const saved = untilSaved();
+    if (saved) {
+      event.preventDefault();
+      void saved.then(() => app.quit());
+      return;
+    }
     leave();
     void flushAnalytics();
     stopAgent();

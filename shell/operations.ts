@@ -28,6 +28,7 @@ import { serve } from "./serve";
 import { findQuarns } from "./server/find";
 import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
+import { noteUnsaved } from "./unsaved";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 
 /** Everything the pages may ask of the shell. */
@@ -89,6 +90,9 @@ export function serveOperations() {
       hidePanel,
       fitPanel,
       quit: () => app.quit(),
+      unsaved(some) {
+        noteUnsaved(this, Boolean(some));
+      },
       notify: (title, body) => notify(String(title), String(body)),
       openExternal,
       copyText: (text) => clipboard.writeText(String(text)),

@@ -1,6 +1,7 @@
 import { untrack } from "svelte";
 import { detached } from "../server/slot.svelte";
 import { Editor } from "./editor.svelte";
+import { holdQuitting } from "./unsaved.svelte";
 
 const KEPT = 12;
 
@@ -16,11 +17,17 @@ export function editorFor(id: string, view: readonly string[] = []): Editor {
     editor.view.join() === view.join() &&
     (editor.holds(id) || (editor.id === id && editor.plates.length === 0));
   return untrack(() => {
-    const editor = editors.findLast(isIt) ?? detached(() => new Editor(id, view));
+    const editor = editors.findLast(isIt) ?? detached(() => opened(id, view));
     const others = editors.filter((other) => other !== editor);
     // One with something unsaved stays: whoever comes back to it must find that.
     const oldest = others.length < KEPT ? undefined : others.find(({ settled }) => settled);
     editors = [...others.filter((other) => other !== oldest), editor];
     return editor;
   });
+}
+
+function opened(id: string, view: readonly string[]): Editor {
+  const editor = new Editor(id, view);
+  holdQuitting(editor);
+  return editor;
 }

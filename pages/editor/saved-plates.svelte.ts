@@ -60,6 +60,8 @@ export class SavedPlates extends EditedPlates {
 
   /** The server has what is shown. */
   readonly settled = $derived(!this.#isSaving && !this.#isOutdated && this.pending.length === 0);
+  /** It holds edits that the server does not have yet. */
+  readonly unsaved = $derived(this.pending.length > 0);
   /** The version that undo leads to while nothing was done here; 0 for none. */
   readonly back = $derived(
     !this.edited && this.versions.some(({ number }) => number === this.current - 1)
