@@ -12,6 +12,7 @@ const desktop = vi.hoisted(() => ({
   program: "Bambu Connect",
   opened: "",
   answer: () => new Response(),
+  name: "Box & lid (größer)",
 }));
 vi.mock("electron", () => ({
   app: { getPath: () => desktop.folder, getApplicationNameForProtocol: () => desktop.program },
@@ -27,7 +28,7 @@ vi.mock("./forwarding/transport", () => ({
     service(QueueService, {
       handOff: () => ({
         sha256: createHash("sha256").update("sliced").digest("hex"),
-        name: "Box & lid (größer)",
+        name: desktop.name,
       }),
     }),
   ),
@@ -47,6 +48,19 @@ test("Bambu Connect is opened with the sliced file", async () => {
   expect(desktop.opened).toBe(
     `bambu-connect://import-file?path=${encodeURIComponent(path)}&name=Box%20%26%20lid%20%28gr%C3%B6%C3%9Fer%29&version=1.0.0`,
   );
+});
+
+test("a sliced file ends as one once, and has a name that disks take", async () => {
+  for (const [name, file] of [
+    ["Lid.gcode.3mf", "Lid.gcode.3mf"],
+    ["Lid ".repeat(80), `${"Lid ".repeat(30).trim()}.gcode.3mf`],
+    ["größer".replace(/[a-z]/g, ""), "Print.gcode.3mf"],
+  ] as const) {
+    desktop.name = name;
+    desktop.answer = () => new Response("sliced");
+    expect(await handOff("7")).toBe("");
+    expect(readFileSync(join(desktop.folder, "quarn-bambu-connect", file), "utf8")).toBe("sliced");
+  }
 });
 
 test("a hand-off that fails says why and opens nothing", async () => {

@@ -7,6 +7,7 @@ import { serverFetch } from "./forwarding/server-fetch";
 import { saveBody } from "./save-body";
 
 /** The printer maker's own program, for printers that the quarn cannot command itself. */
+const SLICED = /(\.gcode)?\.3mf$/i;
 const LINKS = "bambu-connect://";
 
 export const hasBambuConnect = () => app.getApplicationNameForProtocol(LINKS) !== "";
@@ -22,7 +23,9 @@ export async function handOff(jobId: string): Promise<string> {
       discard(answer);
       return `The sliced file could not be fetched (${answer.status}).`;
     }
-    const fileName = `${name.replace(/[^A-Za-z0-9_ .-]/g, "")}.gcode.3mf`;
+    const plain = name.replace(/[^A-Za-z0-9_ .-]/g, "").replace(SLICED, "");
+    // Disks take names of up to 255 letters.
+    const fileName = `${plain.slice(0, 120).trim() || "Print"}.gcode.3mf`;
     const path = join(app.getPath("temp"), "quarn-bambu-connect", fileName);
     await saveBody(answer, sha256, path);
     await shell.openExternal(importLink(path, name));

@@ -110,3 +110,20 @@ test.each(["light", "dark"] as const)("no page shuts anybody out, %s", async (co
   const wrong = Object.entries(found).filter(([, faults]) => faults.length > 0);
   expect(Object.fromEntries(wrong)).toEqual({});
 });
+
+test("the narrowest window keeps each page's name and all that is beside it", async () => {
+  const { window } = app;
+  await window.setViewportSize({ width: 860, height: 700 });
+  const cut: string[] = [];
+  for (const [name, [route, open]] of Object.entries(PAGES)) {
+    if (open) continue;
+    await app.go(route());
+    await window.waitForTimeout(SETTLE_MS);
+    const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
+    const words = await window.locator("header h1").first().boundingBox();
+    if (!bell || bell.x + bell.width > 860 || !words || words.width < 40)
+      cut.push(name);
+    await window.keyboard.press("Escape");
+  }
+  expect(cut).toEqual([]);
+});

@@ -1,5 +1,6 @@
 import { tick, untrack } from "svelte";
 import type { Attachment } from "svelte/attachments";
+import { hide } from "../kit/floating/tip";
 import { focusInSight } from "../kit/tab-stop";
 import { before, clamp, landing, moved, type Place, room } from "./order";
 
@@ -193,6 +194,8 @@ export class Reorder {
     // An element that is moved in the page loses the focus.
     await tick();
     focusInSight(handle);
+    // What it told of has moved away from under the pointer.
+    hide();
   }
 
   #report(ids: string[], from: number, to: number): void {
