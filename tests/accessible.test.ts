@@ -121,8 +121,7 @@ test("the narrowest window keeps each page's name and all that is beside it", as
     await window.waitForTimeout(SETTLE_MS);
     const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
     const words = await window.locator("header h1").first().boundingBox();
-    if (!bell || bell.x + bell.width > 860 || !words || words.width < 40)
-      cut.push(name);
+    if (!bell || bell.x + bell.width > 860 || !words || words.width < 40) cut.push(name);
     await window.keyboard.press("Escape");
   }
   expect(cut).toEqual([]);
