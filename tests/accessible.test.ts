@@ -5,8 +5,9 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Navigation } from "../bridge/navigation";
 import { type Application, openApplication } from "./application";
 
-/** How long a page may take to draw what it shows. */
-const SETTLE_MS = 700;
+/** A page is drawn once nothing in it has changed for so long; one that always moves has the second time. */
+const STILL_MS = 200;
+const SETTLE_MS = 1500;
 
 let app: Application;
 /** The first of each list of the simulated quarn, by its id. */
@@ -30,6 +31,31 @@ afterAll(() => app.close());
 interface Axe {
   run(context: ElementContext, options: RunOptions): Promise<AxeResults>;
 }
+
+/** Waits until the window shows what it has to show: colours that still fade would seem too pale. */
+const settled = (page: Page) =>
+  page.evaluate(
+    ([still, longest]) =>
+      new Promise<void>((done) => {
+        const began = performance.now();
+        let changed = began;
+        const watch = new MutationObserver(() => {
+          changed = performance.now();
+        });
+        watch.observe(document.body, { subtree: true, childList: true, attributes: true });
+        const look = setInterval(() => {
+          const now = performance.now();
+          const moves = document
+            .getAnimations()
+            .some((one) => one.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY);
+          if ((moves || now - changed < still) && now - began < longest) return;
+          clearInterval(look);
+          watch.disconnect();
+          done();
+        }, 20);
+      }),
+    [STILL_MS, SETTLE_MS] as const,
+  );
 
 /** What a person who hears or barely sees a page would stumble over, a line each. */
 async function faults(page: Page): Promise<string[]> {
@@ -95,20 +121,25 @@ const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() =>
   "the walk-through": [() => ":onboarding", undefined, () => press("Not now")],
 };
 
-test.each(["light", "dark"] as const)("no page shuts anybody out, %s", async (colorScheme) => {
+test("no page shuts anybody out, in either theme", async () => {
   const found: Record<string, string[]> = {};
-  for (const page of [app.window, app.panel]) await page.emulateMedia({ colorScheme });
+  const check = async (name: string, page: Page) => {
+    for (const colorScheme of ["light", "dark"] as const) {
+      await page.emulateMedia({ colorScheme });
+      await settled(page);
+      const faulty = await faults(page);
+      if (faulty.length > 0) found[`${name}, ${colorScheme}`] = faulty;
+    }
+  };
   for (const [name, [route, open, close]] of Object.entries(PAGES)) {
     await app.go(route());
-    await app.window.waitForTimeout(SETTLE_MS);
+    await settled(app.window);
     await open?.();
-    await app.window.waitForTimeout(SETTLE_MS);
-    found[name] = await faults(app.window);
+    await check(name, app.window);
     await close?.();
   }
-  found["the panel"] = await faults(app.panel);
-  const wrong = Object.entries(found).filter(([, faults]) => faults.length > 0);
-  expect(Object.fromEntries(wrong)).toEqual({});
+  await check("the panel", app.panel);
+  expect(found).toEqual({});
 });
 
 test("the narrowest window keeps each page's name and all that is beside it", async () => {
@@ -118,7 +149,7 @@ test("the narrowest window keeps each page's name and all that is beside it", as
   for (const [name, [route, open]] of Object.entries(PAGES)) {
     if (open) continue;
     await app.go(route());
-    await window.waitForTimeout(SETTLE_MS);
+    await settled(window);
     const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
     const words = await window.locator("header h1").first().boundingBox();
     if (!bell || bell.x + bell.width > 860 || !words || words.width < 40) cut.push(name);

@@ -32,6 +32,30 @@ async function addressIn(portFile: string): Promise<string> {
 /** What an empty window shows before its page is loaded. */
 const EMPTY = "--app=data:text/html,<title>quarn</title>";
 
+/**
+ * Parts of a browser that no window here shows: the lists under its address field alone took more of
+ * the computer at a start than the application. The later switch counts, so Playwright's stand here too.
+ */
+const WITHOUT = [
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "AimEnabled",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "HttpsFirstBalancedModeAutoEnable",
+  "HttpsUpgrades",
+  "LensOverlay",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationHints",
+  "PaintHolding",
+  "PreconnectToSearch",
+  "SuppressFullscreenFromUnfocusedView",
+  "TcpPortRandomizationWin",
+  "ThirdPartyStoragePartitioning",
+];
+
 export async function startChromium(
   program: string,
   folder: string,
@@ -59,6 +83,7 @@ export async function startChromium(
     args: [
       ...(drive || headless ? ["--remote-debugging-port=0"] : []),
       "--allow-file-access-from-files",
+      `--disable-features=${WITHOUT.join()}`,
       ...(headless
         ? ["--host-resolver-rules=MAP *.localhost 127.0.0.1"]
         : [EMPTY, ...(root ? ["--test-type"] : [])]),

@@ -19,6 +19,7 @@ const quarn = {
   sendFile: vi.fn(async (path: string) => ({ ...sent, path })),
   renderScad: vi.fn(),
   track: vi.fn(),
+  unsaved: vi.fn(),
 };
 const file = (name: string, more = {}) =>
   create(OpenedFileSchema, {
