@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
 import { defineConfig } from "vitest/config";
 
@@ -43,6 +44,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: "modules",
+          sequence: { groupOrder: 1 },
           include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
           setupFiles: ["tools/jsdom.ts"],
         },
@@ -51,6 +53,9 @@ export default defineConfig({
         extends: true,
         test: {
           name: "application",
+          // Each is a dozen processes: with more of them at once the whole takes longer.
+          maxWorkers: Math.ceil(availableParallelism() / 2),
+          sequence: { groupOrder: 0 },
           include: ["tests/**/*.test.ts"],
           // Each of its many steps has a limit of its own, which tells more.
           testTimeout: 300_000,

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, chromium, type Page } from "playwright-core";
+import { afterEach, TestRunner } from "vitest";
 import type { Navigation } from "../bridge/navigation";
 import { endWithUs } from "../standins/desktop/keeper";
 
@@ -21,6 +22,8 @@ export interface Start {
   options?: string[];
   /** Files or a link handed over at launch. */
   launch?: string[];
+  /** Its quarn listens where others on the network look for one. */
+  isFound?: boolean;
   /** More of the environment that it runs in. */
   env?: Record<string, string>;
 }
@@ -60,6 +63,22 @@ function page(browser: Browser, name: string): Page {
   return found;
 }
 
+const running = new Set<Application>();
+
+/** What a failed test saw last tells more than what it waited for. */
+async function tellPages(): Promise<void> {
+  if (TestRunner.getCurrentTest()?.result?.state !== "fail") return;
+  for (const { window } of running) {
+    const seen = await window.locator("body").ariaSnapshot({ timeout: 5000 }).catch(String);
+    console.log(`${window.url()}\n${seen}`);
+  }
+}
+afterEach(tellPages);
+
+let started = 0;
+/** One that starts again finds its own port free: no other test ever takes it. */
+const ownPort = () => 20_000 + 100 * Number(process.env.VITEST_POOL_ID ?? 0) + (started++ % 100);
+
 function firstLine(child: ChildProcess): Promise<string> {
   return new Promise((resolve, reject) => {
     let said = "";
@@ -80,6 +99,10 @@ export async function openApplication(start: Start = {}): Promise<Application> {
   if (!start.fresh) {
     try {
       writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600, flag: "wx" });
+      if (!start.isFound) {
+        mkdirSync(join(data, "host"), { mode: 0o700 });
+        writeFileSync(join(data, "host", "host.json"), JSON.stringify({ port: ownPort() }));
+      }
     } catch {
       // A folder that was used before keeps its settings.
     }
@@ -124,7 +147,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     const quarn = async () => at.server || (await main.evaluate(() => window.quarn.info())).server;
     const simulation = async (action: Record<string, unknown>) =>
       ask(`${await quarn()}/simulation`, action);
-    return {
+    const application: Application = {
       data,
       server: at.server,
       window: main,
@@ -145,10 +168,14 @@ export async function openApplication(start: Start = {}): Promise<Application> {
           route,
         ),
       async close() {
+        await tellPages();
+        running.delete(application);
         await browser.close();
         await stop();
       },
     };
+    running.add(application);
+    return application;
   } catch (error) {
     await stop();
     throw error;

@@ -5,7 +5,10 @@ let shop: Application;
 let home: Application;
 
 beforeAll(async () => {
-  [shop, home] = await Promise.all([openApplication(), openApplication({ seed: "empty" })]);
+  [shop, home] = await Promise.all([
+    openApplication({ isFound: true }),
+    openApplication({ seed: "empty" }),
+  ]);
 });
 afterAll(async () => {
   await Promise.all([shop?.close(), home?.close()]);

@@ -2,9 +2,12 @@ import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { findChromium } from "../standins/desktop/find-chromium";
 
-/** The Chromium that the windows run in, installed first where the system's packages allow it. */
-export function browser(): string {
-  const there = findChromium();
+/**
+ * The Chromium that the windows run in, installed first where the system's packages allow it. Where
+ * nobody looks, `chromium-headless-shell` does the same with less: it has nothing around the pages.
+ */
+export function browser(wanted = "chromium"): string {
+  const there = findChromium(wanted);
   if (there) return there;
   if (process.env.QUARN_BROWSER) {
     throw new Error(`QUARN_BROWSER names no program: ${process.env.QUARN_BROWSER}`);
@@ -15,9 +18,12 @@ export function browser(): string {
     const apt = (...args: string[]) =>
       spawnSync("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", 2], env });
     apt("update");
-    apt("install", "-y", "--no-install-recommends", "chromium", "fonts-inter");
-    const installed = findChromium();
-    if (installed) return installed;
+    // Not every system like Debian has the lesser one.
+    for (const name of new Set([wanted, "chromium"])) {
+      apt("install", "-y", "--no-install-recommends", name, "fonts-inter");
+      const installed = findChromium(wanted);
+      if (installed) return installed;
+    }
   }
   throw new Error(
     existsSync("/etc/debian_version")

@@ -86,7 +86,7 @@ const checks = [
 ];
 let { passed, failed } = { passed: 0, failed: 1 };
 try {
-  process.env.QUARN_BROWSER = browser();
+  process.env.QUARN_BROWSER = browser("chromium-headless-shell");
   await build();
   if (!stopped) ({ passed, failed } = await tests());
 } catch (error) {

@@ -17,13 +17,13 @@ function runs(file: string): boolean {
   }
 }
 
-/** The Chromium that QUARN_BROWSER names, or else the first that this computer has. */
-export function findChromium(): string | undefined {
+/** The Chromium that QUARN_BROWSER names, or else the first that this computer has, `wanted` before all. */
+export function findChromium(wanted = "chromium"): string | undefined {
   const given = process.env.QUARN_BROWSER;
   if (given) return runs(given) ? given : undefined;
   const folders = (process.env.PATH ?? "").split(delimiter);
   return [
-    ...folders.flatMap((folder) => NAMES.map((name) => join(folder, name))),
+    ...[wanted, ...NAMES].flatMap((name) => folders.map((folder) => join(folder, name))),
     ...ELSEWHERE,
   ].find(runs);
 }
