@@ -113,6 +113,8 @@ async function start() {
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
 
   followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
+  // What the window does not need would hold it up: both are made in this one thread.
+  await windowLoaded();
   await attempt("tray", makeTray);
   await attempt("registration", register);
   await attempt("onshape", startOnshape);
@@ -120,9 +122,7 @@ async function start() {
   void linkCommand();
   startExtension();
   startUpdates(updateMoment, (state) => broadcast("updatesChanged", state));
-  // After the window that people wait for, since windows are made one after another.
   makePanel();
-  await windowLoaded();
   clock.setTimeout(() => isLeaving() || loadPanel(), PANEL_AFTER_MS);
 }
 
