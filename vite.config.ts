@@ -55,7 +55,9 @@ export default defineConfig({
           name: "application",
           // Each is a dozen processes: with more of them at once the whole takes longer.
           maxWorkers: Math.ceil(availableParallelism() / 2),
-          sequence: { groupOrder: 0 },
+          // A failed test is told of before its own hooks close what it saw.
+          sequence: { groupOrder: 0, hooks: "list" },
+          setupFiles: ["tests/tell-failed.ts"],
           include: ["tests/**/*.test.ts"],
           // Each of its many steps has a limit of its own, which tells more.
           testTimeout: 300_000,

@@ -5,6 +5,7 @@ import { BoxGeometry } from "three";
 import { read } from "../pages/view3d/part-mesh";
 import type { Bed, BroughtPart } from "../protocol";
 import { openApplication } from "../tests/application";
+import type { Figure } from "./figure";
 
 const PARTS = 40;
 /** The least disturbed one counts. */
@@ -38,7 +39,7 @@ async function working(page: Page) {
 }
 
 /** A plate of 40 different parts with 400,000 triangles: opened, and all of it dragged. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const files = Array.from({ length: PARTS }, (_, number) => block(number));
   const application = await openApplication();
   const { data, server, window: page } = application;
@@ -127,9 +128,19 @@ export default async function measure(): Promise<string[]> {
     }
     const least = (times: number[]) => Math.min(...times);
     return [
-      `opening ${PARTS} parts of ${triangles} triangles: ${(opening / reading).toFixed(2)} × reading their meshes (at most 2; ${opening.toFixed(0)} ms)`,
-      `dragging all of them: ${least(scripts).toFixed(1)} ms of script a move (at most 16)`,
-      `until a move shows: ${least(drops).toFixed(0)} ms (at most 50)`,
+      {
+        what: `opening ${PARTS} parts of ${triangles} triangles, beside reading them`,
+        is: opening / reading,
+        unit: "×",
+        atMost: 2,
+      },
+      {
+        what: "dragging all of them: script for each move",
+        is: least(scripts),
+        unit: "ms",
+        atMost: 16,
+      },
+      { what: "until a move shows", is: least(drops), unit: "ms", atMost: 50 },
     ];
   } finally {
     await application.close();

@@ -1,6 +1,7 @@
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { keep, same } from "../pages/server/compare";
 import { ListBedsResponseSchema } from "../protocol";
+import type { Figure } from "./figure";
 import { median } from "./median";
 
 const BEDS = 5000;
@@ -29,14 +30,25 @@ function answer(title: string) {
 }
 
 /** Keeping what did not change of a long list, against only comparing it. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const was = answer("was");
   const now = answer("now");
   const comparing = median(() => same(was, now));
   const keeping = median(() => keep(was, now));
   const redrawn = keep(was, now).filter((bed, i) => bed !== was[i]).length;
   return [
-    `keep over ${BEDS} beds with one change: ${(keeping / comparing).toFixed(2)} × a deep comparison (at most 2)`,
-    `beds that are new objects after it: ${redrawn} (1)`,
+    {
+      what: "keeping 5,000 beds, beside comparing them",
+      is: keeping / comparing,
+      unit: "×",
+      atMost: 2,
+    },
+    {
+      what: "beds that are new objects after one change",
+      is: redrawn,
+      unit: "",
+      atMost: 1,
+      atLeast: 1,
+    },
   ];
 }

@@ -6,6 +6,7 @@ import { matrixOf, STRAIGHT } from "../standins/engine/turn";
 import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
 import { polygon, raised } from "../standins/quarn/mesh/shapes";
 import { writeStl } from "../standins/quarn/mesh/stl";
+import type { Figure } from "./figure";
 
 const ROUNDS = 15;
 const room = { w: 256, h: 256, several: false };
@@ -55,7 +56,7 @@ function drag(items: EngineItem[]): number {
 }
 
 /** What the layout engine takes to lay parts out, and how close it gets. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   for (const [key, shape] of shapes) engine.mesh(key, writeStl(shape), key);
   const keys = [...DEMO_PARTS.keys()].map((i) => DEMO_PARTS[i]?.key as string);
   const ells = Array.from({ length: 24 }, (_, i) => item("ell", i));
@@ -72,9 +73,20 @@ export default async function measure(): Promise<string[]> {
   const knot = new TorusKnotGeometry(40, 12, 1000, 100).toNonIndexed();
   const large = knot.getAttribute("position").array as Float32Array;
   return [
-    `24 L shapes: ${arrange(ells).length} plate (1), in ${time(() => arrange(ells)).toFixed(0)} ms`,
-    `40 mixed parts: ${arrange(mixed).length} plates where their bare area takes ${least} (at most twice), in ${time(() => arrange(mixed)).toFixed(0)} ms (at most 1000)`,
-    `a check of 20 parts in a drag: ${drag(twenty).toFixed(1)} ms (at most 5)`,
-    `the shadow of ${large.length / 9} triangles: ${time(() => shadowOf(large, straight, 1)).toFixed(0)} ms (at most 50)`,
+    { what: "plates that 24 L shapes take", is: arrange(ells).length, unit: "", atMost: 1 },
+    {
+      what: "plates that 40 mixed parts take",
+      is: arrange(mixed).length,
+      unit: "",
+      atMost: 2 * least,
+    },
+    { what: "laying them out", is: time(() => arrange(mixed)), unit: "ms", atMost: 1000 },
+    { what: "a check of 20 parts in a drag", is: drag(twenty), unit: "ms", atMost: 5 },
+    {
+      what: `the shadow of ${large.length / 9} triangles`,
+      is: time(() => shadowOf(large, straight, 1)),
+      unit: "ms",
+      atMost: 50,
+    },
   ];
 }

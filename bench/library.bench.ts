@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
+import type { Figure } from "./figure";
 
 const ROUNDS = 8;
 const TYPED = ["h", "ho", "hoo", "hook", "e", "er"];
@@ -81,7 +82,7 @@ async function redrawn(page: Page): Promise<string[]> {
 }
 
 /** How quickly the beds list answers with 5,000 beds in 300 folders. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const application = await openApplication({ seed: "large" });
   try {
     const { window: page } = application;
@@ -102,9 +103,20 @@ export default async function measure(): Promise<string[]> {
     await time(type, "hooks");
     const lines = await redrawn(page);
     return [
-      `a key in the search field: ${slowest.toFixed(0)} ms (at most 50)`,
-      `opening a folder: ${least.get("folder")?.toFixed(0)} ms (at most 100)`,
-      `one changed bed: ${lines.length} line drawn anew (1)`,
+      { what: "a key in the search over 5,000 beds", is: slowest, unit: "ms", atMost: 50 },
+      {
+        what: "opening one of 300 folders",
+        is: least.get("folder") ?? Number.NaN,
+        unit: "ms",
+        atMost: 100,
+      },
+      {
+        what: "lines drawn anew for one changed bed",
+        is: lines.length,
+        unit: "",
+        atMost: 1,
+        atLeast: 1,
+      },
     ];
   } finally {
     await application.close();

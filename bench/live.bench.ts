@@ -1,5 +1,6 @@
 import { type Application, openApplication } from "../tests/application";
 import { busiest } from "./busiest";
+import type { Figure } from "./figure";
 
 const EVENTS_A_SECOND = 200;
 const SECONDS = 5;
@@ -33,7 +34,7 @@ async function tag(bed: string): Promise<void> {
 }
 
 /** How long the window keeps a click waiting while 12 printers report and 5,000 beds come. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const application = await openApplication({ seed: "large" });
   try {
     const { window: page, simulation } = application;
@@ -55,9 +56,24 @@ export default async function measure(): Promise<string[]> {
       page.evaluate((size) => window.quarn.keepCopy("", "live/beds", new Uint8Array(size)), COPY),
     );
     return [
-      `${EVENTS_A_SECOND} printer events a second: busy for ${reports.toFixed(0)} ms at a stretch (at most 50)`,
-      `a new connection with 5,000 beds: ${connection.toFixed(0)} ms at a stretch (at most 50)`,
-      `one changed bed of them: ${(change / handing).toFixed(2)} × handing their copy to the shell (at most 1.5)`,
+      {
+        what: `${EVENTS_A_SECOND} printer events a second: busy at a stretch`,
+        is: reports,
+        unit: "ms",
+        atMost: 50,
+      },
+      {
+        what: "a new connection with 5,000 beds: busy at a stretch",
+        is: connection,
+        unit: "ms",
+        atMost: 50,
+      },
+      {
+        what: "one changed bed of them, beside handing over their copy",
+        is: change / handing,
+        unit: "×",
+        atMost: 1.5,
+      },
     ];
   } finally {
     await application.close();

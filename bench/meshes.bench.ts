@@ -2,11 +2,12 @@ import { EdgesGeometry } from "three";
 import { MeshBVH } from "three-mesh-bvh";
 import { creasesOf } from "../pages/view3d/crease-lines";
 import { read } from "../pages/view3d/part-mesh";
+import type { Figure } from "./figure";
 import { knot } from "./knot";
 import { median } from "./median";
 
 /** Reading a part of many triangles and finding its creases, against what the libraries do. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const stl = knot();
   const { geometry, triangles } = read(stl);
   const index = median(() => new MeshBVH(geometry.setIndex(null)));
@@ -17,7 +18,17 @@ export default async function measure(): Promise<string[]> {
   new EdgesGeometry(geometry, 30);
   const edges = performance.now() - started;
   return [
-    `reading ${triangles} triangles, with normals, planes and index: ${(reading / index).toFixed(2)} × the library's own index alone (at most 2)`,
-    `their creases: ${(edges / creases).toFixed(0)} times as fast as the library (at least 4), ${creases.toFixed(0)} ms`,
+    {
+      what: `reading ${triangles} triangles, beside their bare index`,
+      is: reading / index,
+      unit: "×",
+      atMost: 2,
+    },
+    {
+      what: "speed of their creases, beside the library's",
+      is: edges / creases,
+      unit: "×",
+      atLeast: 4,
+    },
   ];
 }

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openApplication } from "../tests/application";
 import { busiest } from "./busiest";
+import type { Figure } from "./figure";
 import { knot } from "./knot";
 
 const CARDS = 12;
@@ -16,7 +17,7 @@ interface Printer {
 }
 
 /** A window of printers that all print, each with its plate in 3D. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "quarn-plates-"));
   const plate = join(folder, "plate.stl");
   writeFileSync(plate, knot(500, 100));
@@ -52,8 +53,13 @@ export default async function measure(): Promise<string[]> {
       return pictures;
     }, REST_MS);
     return [
-      `${await plates.count()} plates of 100,000 triangles: busy for ${opening.toFixed(0)} ms at a stretch (at most 100)`,
-      `pictures drawn in 3 s at rest: ${drawn} (0)`,
+      {
+        what: `${await plates.count()} plates in 3D opening: busy at a stretch`,
+        is: opening,
+        unit: "ms",
+        atMost: 100,
+      },
+      { what: "pictures of them drawn in 3 s at rest", is: drawn, unit: "", atMost: 0, atLeast: 0 },
     ];
   } finally {
     await application.close();

@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
+import type { Figure } from "./figure";
 
 const CALL = "/quarn.v1.QueueService/ListQueue";
 const ANSWER = randomBytes(2000);
@@ -41,7 +42,7 @@ async function compare(rounds: number, ...ways: (() => Promise<number>)[]): Prom
 }
 
 /** What the way through the shell costs a page. */
-export default async function road(): Promise<string[]> {
+export default async function road(): Promise<Figure[]> {
   const sha = createHash("sha256").update(FILE).digest("hex");
   const server = createServer((request, response) => {
     for (const what of ["Origin", "Headers"])
@@ -71,8 +72,18 @@ export default async function road(): Promise<string[]> {
       () => read(window, pathToFileURL(join(data, "file")).href, "GET"),
     );
     return [
-      `small call: ${(through / straight).toFixed(2)} times the same call sent straight (${through.toFixed(1)} ms)`,
-      `cached 20 MB file: ${(local / cached).toFixed(2)} times the speed of a plain read (${cached.toFixed(0)} ms)`,
+      {
+        what: "small call, beside one sent straight",
+        is: through / straight,
+        unit: "×",
+        atMost: 1.5,
+      },
+      {
+        what: "speed of a cached 20 MB file, beside a plain read",
+        is: local / cached,
+        unit: "×",
+        atLeast: 0.7,
+      },
     ];
   } finally {
     await application.close();

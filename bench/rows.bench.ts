@@ -3,13 +3,14 @@ import { pathToFileURL } from "node:url";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
 import { chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import type { Figure } from "./figure";
 
 const ROUNDS = 15;
 const STEPS = ["mount", "change", "tick", "unmount"] as const;
 const LISTS = ["kit", "bare"] as const;
 
 /** 3,000 rows, each with tooltip, badge, live age and button: the kit's beside bare markup. */
-export default async function rows(): Promise<string[]> {
+export default async function rows(): Promise<Figure[]> {
   const outDir = resolve("build/bench/rows");
   await build({
     configFile: false,
@@ -28,10 +29,13 @@ export default async function rows(): Promise<string[]> {
     await page.goto(pathToFileURL(`${outDir}/index.html`).href);
     await page.waitForFunction(() => "take" in window);
     const least = await measure(page);
-    return STEPS.slice(0, 3).map((step) => {
-      const [kit, bare] = LISTS.map((list) => least.get(`${step} ${list}`) ?? Number.NaN);
-      return `${step}: ${kit?.toFixed(1)} ms, ${((kit ?? 0) / (bare ?? 0)).toFixed(2)} times bare markup`;
-    });
+    const time = (step: string) => least.get(step) ?? Number.NaN;
+    const mounting = time("mount kit") / time("mount bare");
+    return [
+      { what: "3,000 rows made, beside bare markup", is: mounting, unit: "×", atMost: 1.3 },
+      { what: "one changed record among them", is: time("change kit"), unit: "ms", atMost: 8 },
+      { what: "all their ages a minute later", is: time("tick kit"), unit: "ms", atMost: 100 },
+    ];
   } finally {
     await browser.close();
   }

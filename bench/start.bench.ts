@@ -4,6 +4,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "nod
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
+import type { Figure } from "./figure";
 
 /** Single starts vary by a tenth, so each is compared with an empty window's right beside it. */
 const PAIRS = 21;
@@ -71,7 +72,7 @@ async function drawnAt(program: ChildProcess, kind: "words" | "picture"): Promis
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 
 /** Starting quarn until it shows a printer, against starting an empty window. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(resolve("build/bench/start-"));
   try {
     const empty = join(folder, "empty");
@@ -97,7 +98,8 @@ export default async function measure(): Promise<string[]> {
     const times = median(pairs.map(({ quarn, empty }) => quarn / empty));
     const ms = median(pairs.map(({ quarn }) => quarn));
     return [
-      `start to first picture of a printer: ${times.toFixed(2)} × an empty window (at most 1.3; ${ms.toFixed(0)} ms)`,
+      { what: "start to the first picture of a printer", is: ms, unit: "ms" },
+      { what: "the same, beside an empty window", is: times, unit: "×", atMost: 1.3 },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

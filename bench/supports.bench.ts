@@ -3,6 +3,7 @@ import { areasOf } from "../pages/view3d/supports/areas";
 import { estimateSupports } from "../pages/view3d/supports/estimate";
 import { facingDown, overhangs } from "../pages/view3d/supports/overhangs";
 import type { SupportWant } from "../pages/view3d/supports/wants";
+import type { Figure } from "./figure";
 import { knot } from "./knot";
 import { median } from "./median";
 
@@ -11,7 +12,7 @@ const STROKE = 150;
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };
 
 /** Overhangs and support estimates of a part with many triangles. */
-export default async function measure(): Promise<string[]> {
+export default async function measure(): Promise<Figure[]> {
   const part = read(knot());
   const lowest = boxOf(part).min.z;
   const bare = median(() => {
@@ -35,12 +36,16 @@ export default async function measure(): Promise<string[]> {
       removed: [],
     } as const;
     const request = { part, turn: UNTURNED, lowest, want: { ...want, added: facing, ...change } };
-    return `${median(() => estimateSupports(request)).toFixed(0)} ms (at most ${STROKE})`;
+    return { is: median(() => estimateSupports(request)), unit: "ms", atMost: STROKE };
   };
   return [
-    `overhangs of ${part.triangles} triangles: ${(finding / bare).toFixed(1)} × reading their normals and middles once`,
-    `joining them into areas: ${(joining / bare).toFixed(1)} ×`,
-    `supports under all ${facing.length} that face down: ${estimate({})}`,
-    `the same as trees: ${estimate({ style: "tree" })}`,
+    {
+      what: `overhangs of ${part.triangles} triangles, beside reading them once`,
+      is: finding / bare,
+      unit: "×",
+    },
+    { what: "joining them into areas", is: joining / bare, unit: "×" },
+    { what: `supports under all ${facing.length} that face down`, ...estimate({}) },
+    { what: "the same as trees", ...estimate({ style: "tree" }) },
   ];
 }

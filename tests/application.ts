@@ -4,7 +4,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterEach, TestRunner } from "vitest";
 import type { Navigation } from "../bridge/navigation";
 import { endWithUs } from "../standins/desktop/keeper";
 
@@ -63,17 +62,8 @@ function page(browser: Browser, name: string): Page {
   return found;
 }
 
-const running = new Set<Application>();
-
-/** What a failed test saw last tells more than what it waited for. */
-async function tellPages(): Promise<void> {
-  if (TestRunner.getCurrentTest()?.result?.state !== "fail") return;
-  for (const { window } of running) {
-    const seen = await window.locator("body").ariaSnapshot({ timeout: 5000 }).catch(String);
-    console.log(`${window.url()}\n${seen}`);
-  }
-}
-afterEach(tellPages);
+/** Those that have not been closed. */
+export const running = new Set<Application>();
 
 let started = 0;
 /** One that starts again finds its own port free: no other test ever takes it. */
@@ -168,7 +158,6 @@ export async function openApplication(start: Start = {}): Promise<Application> {
           route,
         ),
       async close() {
-        await tellPages();
         running.delete(application);
         await browser.close();
         await stop();

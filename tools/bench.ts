@@ -4,6 +4,7 @@ import { pathToFileURL } from "node:url";
 import { type Plugin, rolldown } from "rolldown";
 import { compileModule } from "svelte/compiler";
 import ts from "typescript";
+import { type Figure, table } from "../bench/figure";
 import { browser } from "./browser";
 import { build } from "./targets";
 
@@ -30,6 +31,7 @@ const names = readdirSync("bench").filter(
 );
 process.env.QUARN_BROWSER = browser();
 await build();
+const figures: Figure[] = [];
 for (const name of names) {
   const bundle = await rolldown({
     input: `bench/${name}`,
@@ -40,9 +42,10 @@ for (const name of names) {
   const file = resolve("build/bench", `${basename(name, ".ts")}.mjs`);
   await bundle.write({ file, format: "esm", codeSplitting: false });
   const { default: measure } = (await import(pathToFileURL(file).href)) as {
-    default: () => Promise<string[]>;
+    default: () => Promise<Figure[]>;
   };
-  console.log(basename(name, ".bench.ts"));
-  for (const line of await measure()) console.log(`  ${line}`);
+  console.error(basename(name, ".bench.ts"));
+  figures.push(...(await measure()));
 }
+console.log(table(figures));
 process.exit(0);
