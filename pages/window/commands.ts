@@ -1,6 +1,7 @@
 import type { Navigation, PageCommand } from "../../bridge/navigation";
 import { router } from "../data/router.svelte";
 import { editRedo, editUndo } from "../data/undo";
+import { underSheet } from "../kit/floating/layers";
 import { startOnboarding } from "../setup/onboarding.svelte";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
@@ -12,11 +13,11 @@ const atFile = () => opened.shown !== HOME;
 /** From a file, back leads to where one was before it. */
 export function back(): void {
   if (atFile()) opened.show(HOME);
-  else router.back();
+  else if (!underSheet()) router.back();
 }
 
 export function forward(): void {
-  if (!atFile()) router.forward();
+  if (!atFile() && !underSheet()) router.forward();
 }
 
 export function toggleSearch(): void {

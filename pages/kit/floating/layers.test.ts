@@ -102,6 +102,22 @@ test("a press outside closes what it is outside of", () => {
   expect(open).toEqual([]);
 });
 
+test("what keeps the focus behind a sheet hears no key, and what is open over the sheet does", () => {
+  const heard: string[] = [];
+  const listen = (at: Element) =>
+    at.addEventListener("keydown", (event) => heard.push((event as KeyboardEvent).key));
+  const field = document.querySelector("input") as HTMLInputElement;
+  listen(field);
+  key("a", field);
+  const sheet = show("sheet", "sheet");
+  const menu = show("menu", "menu");
+  for (const panel of [sheet, menu]) listen(panel);
+  expect(key("Enter", field).defaultPrevented).toBe(true);
+  key("b", sheet);
+  key("c", menu);
+  expect(heard).toEqual(["a", "b", "c"]);
+});
+
 test("a paused popover stays, and leaves the key to others", () => {
   let paused = true;
   show("popover", "popover", document.body, { paused: () => paused });

@@ -8,7 +8,7 @@ export interface Layer {
    * - `menu`: closes on Escape and lets the key go on to the page.
    * - `popover`: closes on Escape and keeps the key.
    * - `sheet`: the same, and nothing under its veil, the element around it, can be reached by press
-   *   or by Tab. A press on the veil closes it.
+   *   or by key. A press on the veil closes it.
    */
   kind: "refusal" | "menu" | "popover" | "sheet";
   panel: HTMLElement;
@@ -94,6 +94,17 @@ function refusalFirst(event: KeyboardEvent): void {
   refusal.close();
 }
 
+/** What had the focus when a sheet came over it keeps it, and Enter would press it again. */
+function keyedBehind(event: KeyboardEvent): void {
+  const { target, key, ctrlKey, metaKey, altKey } = event;
+  if (key === "Escape" || key === "Tab" || ctrlKey || metaKey || altKey) return;
+  if (!(target instanceof Element) || target === document.body) return;
+  const shown = layers();
+  const sheet = shown.findIndex(({ kind }) => kind === "sheet");
+  const reached = shown.slice(0, sheet + 1);
+  if (sheet >= 0 && !reached.some(({ panel }) => panel.contains(target))) consume(event);
+}
+
 function keyed(event: KeyboardEvent): void {
   if (event.defaultPrevented || event.isComposing) return;
   if (event.key === "Tab") keepTab(event);
@@ -126,6 +137,7 @@ if (typeof window !== "undefined") {
   addEventListener("pointerdown", pressed, { capture: true });
   // On the document: a tooltip listens on the window, and goes without taking the key.
   document.addEventListener("keydown", refusalFirst, { capture: true });
+  document.addEventListener("keydown", keyedBehind, { capture: true });
   addEventListener("keydown", keyed);
   document.addEventListener("focusin", (event) => {
     cameFrom = event.relatedTarget;
