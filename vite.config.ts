@@ -31,6 +31,8 @@ export default defineConfig({
   test: {
     root: ".",
     restoreMocks: true,
+    // A failed test of the application is told of before its own hooks close what it saw.
+    sequence: { hooks: "list" },
     unstubGlobals: true,
     // Unlike processes, they start quickly and always end with the run.
     pool: "threads",
@@ -55,8 +57,7 @@ export default defineConfig({
           name: "application",
           // Each is a dozen processes: with more of them at once the whole takes longer.
           maxWorkers: Math.ceil(availableParallelism() / 2),
-          // A failed test is told of before its own hooks close what it saw.
-          sequence: { groupOrder: 0, hooks: "list" },
+          sequence: { groupOrder: 0 },
           setupFiles: ["tests/tell-failed.ts"],
           include: ["tests/**/*.test.ts"],
           // Each of its many steps has a limit of its own, which tells more.
