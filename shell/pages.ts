@@ -3,6 +3,7 @@ import { fileURLToPath, pathToFileURL } from "node:url";
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell } from "electron";
 import type { Pushes } from "../bridge/bridge";
 import { type PushName, pushes } from "../bridge/channels";
+import type { Navigation } from "../bridge/navigation";
 import { endStreams } from "./forwarding/scheme";
 import { built } from "./installation";
 import { clock, surroundings } from "./surroundings";
@@ -15,6 +16,8 @@ type PageName = "window" | "panel";
 const RECOVER_MS = 1000;
 
 const pages = new Map<PageName, BrowserWindow>();
+/** Where the pages that are starting anew are to go once they hear again. */
+const held = new Map<PageName, Navigation[]>();
 const documentFile = () => built("pages", "index.html");
 let leaving = false;
 
@@ -35,7 +38,25 @@ export const isLeaving = () => leaving;
 
 /** Tells one page something; nothing happens while it does not exist. */
 export function tell<Name extends PushName>(page: PageName, name: Name, ...args: Pushes[Name]) {
+  const [to] = name === "navigate" ? (args as Pushes["navigate"]) : [];
+  const waiting = held.get(page);
+  if (to && to !== ":reload" && waiting) {
+    waiting.push(to);
+    return;
+  }
   pages.get(page)?.webContents.send(pushes[name], ...args);
+  if (to === ":reload") hold(page);
+}
+
+/** The document that goes would take with it where the page is sent from now on. */
+function hold(page: PageName) {
+  if (!held.has(page)) held.set(page, []);
+}
+
+function release(page: PageName) {
+  const waiting = held.get(page) ?? [];
+  held.delete(page);
+  for (const to of waiting) tell(page, "navigate", to);
 }
 
 /** Tells every page. */
@@ -77,6 +98,7 @@ export function makePage(name: PageName, look: BrowserWindowConstructorOptions) 
   });
   // As the window is never made again, a page whose process was lost would stay blank.
   window.webContents.on("render-process-gone", () => {
+    hold(name);
     clock.setTimeout(() => window.isDestroyed() || window.webContents.reload(), RECOVER_MS);
   });
   guard(window);
@@ -110,8 +132,11 @@ function guard({ webContents }: BrowserWindow) {
 
 function load(window: BrowserWindow, name: PageName): Promise<void> {
   window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-    if (isMainFrame && !isSameDocument) endStreams(name);
+    if (!isMainFrame || isSameDocument) return;
+    endStreams(name);
+    hold(name);
   });
+  window.webContents.on("dom-ready", () => release(name));
   // `loadFile` would misread a folder with a "%" in its name.
   return window.loadURL(`${pathToFileURL(documentFile())}#${name}`);
 }

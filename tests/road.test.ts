@@ -57,3 +57,13 @@ test("each page has one change stream, however often it is loaded", async () => 
   for (let reload = 0; reload < 5; reload++) await app.window.reload();
   await two();
 });
+
+test("a page that starts anew goes where it was sent meanwhile", async () => {
+  const loaded = app.window.waitForEvent("load");
+  await app.panel.evaluate(() => {
+    window.quarn.openWindow(":reload");
+    window.quarn.openWindow("/queue");
+  });
+  await loaded;
+  await app.window.getByRole("heading", { level: 1, name: "Queue" }).waitFor();
+});
