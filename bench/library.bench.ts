@@ -43,10 +43,10 @@ function openFolder(): void {
 }
 
 function toTop(): void {
-  document.querySelector<HTMLElement>("main:not([hidden]) nav[aria-label=Where] button")?.click();
+  document.querySelector<HTMLElement>("main:not([hidden]) nav[aria-label^=Where] button")?.click();
 }
 
-/** Gives the names of the lines that were drawn anew when one bed was tagged. */
+/** Gives the lines that were drawn anew when one bed was tagged. */
 async function redrawn(page: Page): Promise<string[]> {
   const bed = await page.evaluate(() => {
     const names = new Set<string>();
@@ -55,7 +55,7 @@ async function redrawn(page: Page): Promise<string[]> {
       (node instanceof Element ? node : node?.parentElement)?.closest("[data-item]");
     new MutationObserver((changes) => {
       for (const { target } of changes) {
-        const name = lineOf(target)?.querySelector(".name")?.textContent;
+        const name = lineOf(target)?.getAttribute("data-item");
         if (name) names.add(name);
       }
     }).observe(document.body, {
@@ -96,7 +96,9 @@ export default async function measure(): Promise<Figure[]> {
     for (let round = 0; round < ROUNDS; round++) {
       for (const text of TYPED) keep(text, await time(type, text));
       await time(type);
+      await page.locator("[data-files][aria-label=Beds] [data-item^='folder/']").first().waitFor();
       keep("folder", await time(openFolder));
+      await page.locator("nav[aria-label^=Where] [aria-current]").last().waitFor();
       await time(toTop);
     }
     const slowest = Math.max(...TYPED.map((text) => least.get(text) ?? Number.NaN));

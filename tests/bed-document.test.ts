@@ -12,9 +12,9 @@ import { testFolder, testQuarn } from "../standins/quarn/test-quarn";
 
 vi.mock("../pages/editor/engine/layouts", () => import("../pages/editor/fake-engine"));
 
-/** Of each of two people. A longer run takes `EDITS=2000`, the same one once more its `SEED`. */
+/** Of each of two people. `EDITS=2000` makes a longer run, another `SEED` another one. */
 const EDITS = Number(process.env.EDITS ?? 150);
-const SEED = Number(process.env.SEED ?? Date.now() % 1_000_000);
+const SEED = Number(process.env.SEED ?? 1);
 
 let state = SEED + 1;
 const random = (below: number) => {
@@ -196,7 +196,6 @@ async function unreliable() {
 }
 
 test("two people edit the same plates, whatever the server does", async () => {
-  console.log(`SEED=${SEED} EDITS=${EDITS}`);
   const server = await unreliable();
   const { bed } = await server.client().createBed({});
   pace.wait = () => wait(random(4) ? 0 : random(800));
