@@ -3,6 +3,7 @@ import Loaded from "../kit/Loaded.svelte";
 import { OnDemand } from "../kit/on-demand.svelte";
 import Printers from "../printers/Printers.svelte";
 import { FileView, Plate3D } from "../view3d/on-demand";
+import NoPage from "./NoPage.svelte";
 
 /** A page's component and what it is given. */
 export interface Page {
@@ -46,14 +47,16 @@ function page<Props extends object>(
   return shown as unknown as Page;
 }
 
+const allPrints = (printerId = "") => page(History, { printerId });
+
 /** The page of a route: by the first part of its path, from the parts after it and its query. */
 const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string) => Page> = {
   printers: (_, id) => page(Printers, { id }),
   queue: () => page(Queue, {}),
   library: (_, tab = "", id = "") => page(Library, { tab, id }),
-  history: (query) => page(History, { printerId: query.get("printer") ?? "" }),
-  job: (_, id = "") => page(Job, { id }),
-  uid: (_, uid = "") => page(Uid, { uid }),
+  history: (query) => allPrints(query.get("printer") ?? undefined),
+  job: (_, id) => (id ? page(Job, { id }) : allPrints()),
+  uid: (_, uid) => (uid ? page(Uid, { uid }) : allPrints()),
   settings: (query, tab) =>
     tab === "printer-setup"
       ? page(PrinterSetup, { model: query.get("model") ?? "" })
@@ -61,7 +64,8 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   design: () => page(Gallery, {}),
 };
 
-/** Nothing for a bed, whose page the window keeps, and for a route that nobody knows. */
+/** Nothing for a bed, whose page the window keeps. */
 export function pageAt([top = "printers", ...rest]: string[], query: URLSearchParams) {
-  return Object.hasOwn(ROUTES, top) ? ROUTES[top]?.(query, ...rest) : undefined;
+  if (top === "bed") return undefined;
+  return Object.hasOwn(ROUTES, top) ? ROUTES[top]?.(query, ...rest) : page(NoPage, {});
 }
