@@ -60,6 +60,25 @@ test("questions hold still while the pointer is on them", async () => {
   expect(await first.boundingBox()).toEqual(before);
 });
 
+test("a dragged print stays under the pointer though another leaves the queue", async () => {
+  const { window } = app;
+  await app.go("/queue");
+  const handles = window.getByLabel(/^Move .* in the queue/);
+  const last = await handles.last().boundingBox();
+  if (!last) throw new Error("The queue shows no print.");
+  const { mouse } = window;
+  await mouse.move(last.x + 5, last.y + 5);
+  await mouse.down();
+  await mouse.move(last.x + 5, last.y - 15, { steps: 3 });
+  type Listed = { list: { id: string; state: string; later?: boolean }[] };
+  const { list } = await app.simulation<Listed>({ list: "jobs" });
+  const first = list.find(({ state, later }) => state === "JOB_STATE_QUEUED" && !later);
+  await app.simulation({ job: first?.id, set: { state: "JOB_STATE_CANCELED" } });
+  await window.waitForTimeout(300);
+  expect((await handles.last().boundingBox())?.y).toBe(last.y - 20);
+  await mouse.up();
+});
+
 test("a print moved by key stays in sight, and the list where it is", async () => {
   const { window } = app;
   await app.go("/queue");
