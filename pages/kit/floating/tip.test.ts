@@ -47,6 +47,19 @@ test("shows after a rest, and the neighbour's at once", () => {
   expect(bubble()).toBeUndefined();
 });
 
+test("nothing of what slides under a pointer that lies still, until it moves", () => {
+  const { button } = element("One");
+  const at = (type: string, clientX: number) =>
+    button.dispatchEvent(new PointerEvent(type, { clientX, clientY: 5, bubbles: true }));
+  at("pointermove", 5);
+  at("pointerover", 5);
+  vi.advanceTimersByTime(300);
+  expect(bubble()).toBeUndefined();
+  at("pointermove", 6);
+  vi.advanceTimersByTime(300);
+  expect(bubble()).toBe("One");
+});
+
 test("never by touch, and only where the words are cut if so asked", () => {
   const { button } = element("One");
   send(button, "pointerover", "touch");

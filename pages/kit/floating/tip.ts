@@ -30,7 +30,9 @@ interface Held {
 }
 
 const held = new WeakMap<Element, Held>();
-const pointer: Point = { x: 0, y: 0 };
+const pointer: Point = { x: Number.NaN, y: Number.NaN };
+/** What slid under the pointer while that lay still: nobody asks about it until the pointer moves. */
+let slidUnder: PointerEvent | undefined;
 let bubble: HTMLElement | undefined;
 let owner: Element | undefined;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -173,10 +175,16 @@ function made(tag: string, text: string): HTMLElement {
   return element;
 }
 
-/** The innermost element with a tooltip among those that the pointer has just come into. */
-function entered({ target, relatedTarget: from, pointerType }: PointerEvent): void {
+function entered(event: PointerEvent): void {
   // An element that went from under the pointer was never left.
   if (owner?.isConnected === false) hide();
+  const lies = event.clientX === pointer.x && event.clientY === pointer.y;
+  slidUnder = lies ? event : undefined;
+  if (!lies) beginIn(event);
+}
+
+/** The innermost element with a tooltip among those that the pointer has come into. */
+function beginIn({ target, relatedTarget: from, pointerType }: PointerEvent): void {
   if (pointerType === "touch") return;
   for (let at = target as Element | null; at; at = at.parentElement) {
     if (from instanceof Node && at.contains(from)) return;
@@ -200,6 +208,8 @@ if (typeof window !== "undefined") {
   const moved = ({ clientX, clientY }: PointerEvent) => {
     pointer.x = clientX;
     pointer.y = clientY;
+    if (slidUnder) beginIn(slidUnder);
+    slidUnder = undefined;
   };
   addEventListener("pointermove", moved, early);
   addEventListener("pointerover", entered, early);
