@@ -22,6 +22,20 @@ export const naming: Interceptor = (next) => (request) => {
   return next(request);
 };
 
+const hearers = new Set<() => void>();
+
+/** Has `hear` called whenever the server has answered a call. */
+export function onAnswer(hear: () => void): void {
+  hearers.add(hear);
+}
+
+/** Tells that the server is there. */
+export const answered: Interceptor = (next) => async (request) => {
+  const answer = await next(request);
+  for (const hear of hearers) hear();
+  return answer;
+};
+
 /** Reports slow and failed calls. */
 export const timing: Interceptor = (next) => async (request) => {
   if (request.stream || request.method === SettingsService.method.reportTelemetry) {

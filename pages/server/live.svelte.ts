@@ -12,6 +12,7 @@ import {
 import { message } from "../data/formats";
 import { soon } from "./debounce";
 import { combine, type Freshness, freshOf, UNREACHABLE } from "./freshness";
+import { onAnswer } from "./interceptors";
 import { LiveBeds } from "./live-beds.svelte";
 import { LivePrinters } from "./live-printers.svelte";
 import { Slot } from "./slot.svelte";
@@ -25,6 +26,8 @@ const SILENT_FOR = 50_000;
 const WATCHDOG_MS = 10_000;
 const FIRST_WAIT_MS = 1000;
 const LONGEST_WAIT_MS = 15_000;
+/** With these a person is back, or the network is: nobody should then look at an old picture. */
+const SIGNS = ["focus", "pointerdown", "keydown", "online"] as const;
 /** `heardAt` moves in steps, so that what shows its age is not redrawn at every event. */
 const HEARD_STEP_MS = 5000;
 
@@ -84,6 +87,8 @@ export class Live {
   /** When the open stream was opened or last said something. */
   #since = 0;
   #lost: ReturnType<typeof setTimeout> | undefined;
+  /** Cuts the wait for the next try short, while there is one. */
+  #sooner = () => {};
 
   get printers(): Printer[] {
     return this.#printers.shown;
@@ -148,6 +153,9 @@ export class Live {
       if (Date.now() - this.#since <= SILENT_FOR) return;
       this.#stream?.abort(new ConnectError("quarn has fallen silent", Code.Canceled));
     }, WATCHDOG_MS);
+    const sooner = () => this.#sooner();
+    onAnswer(sooner);
+    for (const sign of SIGNS) addEventListener(sign, sooner, { capture: true, passive: true });
     this.#follow();
   }
 
@@ -163,9 +171,25 @@ export class Live {
         this.#lose(message(error));
       }
       this.#stream = undefined;
-      await new Promise((resolve) => setTimeout(resolve, wait));
+      await this.#pause(wait);
       wait = Math.min(wait * 2, LONGEST_WAIT_MS);
     }
+  }
+
+  /** Waits before the next try, and only the shortest time once the server may be back. */
+  #pause(wait: number): Promise<void> {
+    const since = Date.now();
+    return new Promise((resolve) => {
+      const go = () => {
+        this.#sooner = () => {};
+        resolve();
+      };
+      let timer = setTimeout(go, wait);
+      this.#sooner = () => {
+        clearTimeout(timer);
+        timer = setTimeout(go, since + FIRST_WAIT_MS - Date.now());
+      };
+    });
   }
 
   /** Follows one stream to its end. */

@@ -115,11 +115,14 @@ beforeEach(() => {
   serve(server.routes);
   live = new Live();
 });
-afterEach(() => {
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+afterEach(async () => {
+  // One that still waits for its server would hear the next test's.
+  server.refuses = false;
+  await pass(15_000);
   vi.useRealTimers();
 });
 
-const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const names = () => live.printers.map(({ name }) => name);
 
 async function start(...events: Event[]) {
@@ -161,6 +164,21 @@ test("a lost stream is opened again after ever longer waits", async () => {
   await pass(1);
   expect(live.fresh).toMatchObject({ problem: "Can't reach quarn", detail: "nobody there" });
   expect(server.opened.slice(7)).toEqual([60, 61, 63, 67]);
+});
+
+test("a sign that the server may be back cuts the wait short", async () => {
+  server.refuses = true;
+  live.start();
+  await pass(15_200);
+  // However often a key is pressed, there is a second between two tries.
+  for (let i = 0; i < 28; i++) {
+    dispatchEvent(new Event("keydown"));
+    await pass(100);
+  }
+  await pass(7000);
+  await live.refreshQueue();
+  await pass(0);
+  expect(server.opened).toEqual([0, 1, 3, 7, 15, 16, 17, 18, 25]);
 });
 
 test("a stream that falls silent is opened anew", async () => {

@@ -20,7 +20,7 @@ import {
   TaskService,
   WatchService,
 } from "../../protocol";
-import { deadline, following, naming, timing } from "./interceptors";
+import { answered, deadline, following, naming, timing } from "./interceptors";
 
 /** The shell answers here for the server. */
 export const API = "api://quarn";
@@ -29,7 +29,7 @@ export const transport = createConnectTransport({
   baseUrl: API,
   useBinaryFormat: true,
   // The first sees a call first: a followed call is timed once, over all its tries.
-  interceptors: [naming, timing, following, deadline],
+  interceptors: [naming, answered, timing, following, deadline],
 });
 
 export const printers = createClient(PrinterService, transport);
