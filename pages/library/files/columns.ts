@@ -10,6 +10,8 @@ export interface Column {
   /** In pixels. */
   width: number;
   right?: boolean;
+  /** Dates stand without the time of day. */
+  short?: boolean;
 }
 
 /** What a list shows beside the names, where there is room. */
@@ -19,6 +21,12 @@ export const COLUMNS: readonly Column[] = [
   { key: "size", heading: "Size", width: 64, right: true },
   { key: "kind", heading: "Kind", width: 80 },
 ];
+
+/** What dates become where even one column leaves too little room for the names. */
+const SHORT: Partial<Record<ColumnKey, Column>> = {
+  changed: { key: "changed", heading: "Modified", width: 80, short: true },
+  added: { key: "added", heading: "Added", width: 80, short: true },
+};
 
 /** Pixels between two columns. */
 export const COLUMN_GAP = 12;
@@ -50,25 +58,31 @@ export function fitting(
     if (last < 0) break;
     shown.splice(last, 1);
   }
-  return shown;
+  return needed() > room ? shown.map((column) => SHORT[column.key] ?? column) : shown;
 }
 
-export function cellOf(tree: ItemTree, item: FileItem, key: ColumnKey, now: number): string {
-  if (key === "changed") return when(changedOf(tree, item), now);
-  if (key === "added") return when(item.added, now);
+export function cellOf(
+  tree: ItemTree,
+  item: FileItem,
+  { key, short }: Column,
+  now: number,
+): string {
+  if (key === "changed") return when(changedOf(tree, item), now, short);
+  if (key === "added") return when(item.added, now, short);
   if (key === "size") return item.folder ? NONE : bytes(item.size);
   return item.folder ? "Folder" : item.kind || NONE;
 }
 
 const NONE = "--";
 
-export function when(ms: number | undefined, now: number): string {
+export function when(ms: number | undefined, now: number, short = false): string {
   if (!ms) return NONE;
   const ago = daysFrom(ms, now);
-  if (ago === 0) return `Today at ${clockTime(ms)}`;
-  if (ago === 1) return `Yesterday at ${clockTime(ms)}`;
+  const time = short ? "" : ` at ${clockTime(ms)}`;
+  if (ago === 0) return `Today${time}`;
+  if (ago === 1) return `Yesterday${time}`;
   if (new Date(ms).getFullYear() !== new Date(now).getFullYear()) return monthDayAndYear.format(ms);
-  return `${monthAndDay.format(ms)} at ${clockTime(ms)}`;
+  return `${monthAndDay.format(ms)}${time}`;
 }
 
 const UNITS = ["KB", "MB", "GB", "TB"];
