@@ -23,7 +23,7 @@ import { stopHost } from "./server/host";
 import { denyPermissions } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
-import { untilSaved } from "./unsaved";
+import { mayQuit } from "./unsaved";
 import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
 
@@ -80,10 +80,10 @@ function listen() {
   // An update closes the windows before it quits.
   autoUpdater.on("before-quit-for-update", leave);
   app.on("before-quit", (event) => {
-    const saved = untilSaved();
-    if (saved) {
+    const answer = mayQuit();
+    if (answer) {
       event.preventDefault();
-      void saved.then(() => app.quit());
+      void answer.then((quits) => quits && app.quit());
       return;
     }
     leave();

@@ -1,36 +1,42 @@
 import type { BrowserWindow } from "electron";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { noteUnsaved, untilSaved } from "./unsaved";
+import type { mayQuit, noteUnsaved } from "./unsaved";
+
+const showMessageBox = vi.hoisted(() => vi.fn());
+vi.mock("electron", () => ({ dialog: { showMessageBox } }));
 
 const window = { isDestroyed: () => false } as BrowserWindow;
 let note: typeof noteUnsaved;
-let wait: typeof untilSaved;
+let may: typeof mayQuit;
 
 beforeEach(async () => {
   vi.useFakeTimers();
   vi.resetModules();
-  ({ noteUnsaved: note, untilSaved: wait } = await import("./unsaved"));
+  showMessageBox.mockReset();
+  ({ noteUnsaved: note, mayQuit: may } = await import("./unsaved"));
   return () => vi.useRealTimers();
 });
 
 test("quitting waits until a page's work is saved, and for nothing else", async () => {
-  expect(wait()).toBeUndefined();
+  expect(may()).toBeUndefined();
   note(window, true);
-  const settled = vi.fn();
-  wait()?.then(settled);
+  const answered = vi.fn();
+  may()?.then(answered);
   await vi.advanceTimersByTimeAsync(1000);
-  expect(settled).not.toHaveBeenCalled();
+  expect(answered).not.toHaveBeenCalled();
   note(window, false);
   await vi.advanceTimersByTimeAsync(100);
-  expect(settled).toHaveBeenCalled();
-  expect(wait()).toBeUndefined();
+  expect(answered).toHaveBeenCalledWith(true);
+  expect(showMessageBox).not.toHaveBeenCalled();
 });
 
-test("quitting waits no longer than a moment for a server that is away", async () => {
+test("with a server that is away the person says whether the work is given up", async () => {
   note(window, true);
-  const settled = vi.fn();
-  wait()?.then(settled);
-  await vi.advanceTimersByTimeAsync(5100);
-  expect(settled).toHaveBeenCalled();
-  expect(wait()).toBeUndefined();
+  for (const response of [0, 1]) {
+    showMessageBox.mockResolvedValueOnce({ response });
+    const answer = may();
+    await vi.advanceTimersByTimeAsync(3100);
+    expect(await answer).toBe(response === 1);
+  }
+  expect(may()).toBeUndefined();
 });

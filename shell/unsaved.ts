@@ -1,31 +1,48 @@
-import type { BrowserWindow } from "electron";
+import { type BrowserWindow, dialog } from "electron";
 import { clock } from "./surroundings";
 
-/** With the server out of reach, work cannot be saved however long one waits. */
-const LONGEST_MS = 5000;
+/** What a server that is there saves takes no longer. */
+const LONGEST_MS = 3000;
 const LOOK_EVERY_MS = 50;
 
 /** The windows whose pages hold work that the server does not have yet. */
 const windows = new Set<BrowserWindow>();
-let waiting: Promise<void> | undefined;
-let waited = false;
+let asking: Promise<boolean> | undefined;
+let givenUp = false;
 
 export function noteUnsaved(window: BrowserWindow, some: boolean) {
   if (some) windows.add(window);
   else windows.delete(window);
 }
 
-const isUnsaved = () => [...windows].some((window) => !window.isDestroyed());
+/** Some page holds work that would be lost with it. */
+export const isUnsaved = () => [...windows].some((window) => !window.isDestroyed());
 
-/** Settles once all work is saved, or has had its time; nothing when there is none to wait for. */
-export function untilSaved(): Promise<void> | undefined {
-  if (waited || !isUnsaved()) return undefined;
-  waiting ??= (async () => {
-    const giveUp = Date.now() + LONGEST_MS;
-    while (isUnsaved() && Date.now() < giveUp) {
-      await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
-    }
-    waited = true;
-  })();
-  return waiting;
+/** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
+export function mayQuit(): Promise<boolean> | undefined {
+  if (givenUp || !isUnsaved()) return undefined;
+  asking ??= decide().finally(() => {
+    asking = undefined;
+  });
+  return asking;
+}
+
+async function decide(): Promise<boolean> {
+  const until = clock.now() + LONGEST_MS;
+  while (isUnsaved() && clock.now() < until) {
+    await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
+  }
+  if (!isUnsaved()) return true;
+  const { response } = await dialog.showMessageBox({
+    type: "warning",
+    message: "Your last changes to a bed are not saved yet",
+    detail:
+      "quarn does not answer. It gets them as soon as it does, if the application stays open until then.",
+    buttons: ["Keep open", "Quit and lose them"],
+    defaultId: 0,
+    cancelId: 0,
+    noLink: true,
+  });
+  givenUp = response === 1;
+  return givenUp || !isUnsaved();
 }

@@ -3,6 +3,7 @@ import { powerMonitor } from "electron";
 import { readJson, replaceFile } from "./files";
 import { userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
+import { isUnsaved } from "./unsaved";
 import type { UpdateMoment } from "./updates";
 
 /** Left for the next start when the application restarts to install an update. */
@@ -17,6 +18,7 @@ export const updateMoment: UpdateMoment = {
   windowClosedFor,
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {
+    if (isUnsaved()) return true;
     try {
       const { isSending } = await import("./quarn-services");
       return await isSending();

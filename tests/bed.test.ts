@@ -34,3 +34,21 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   const { list } = await app.simulation<{ list: Job[] }>({ list: "jobs" });
   expect(list.filter(({ name, later }) => name === "Phone stand" && later)).toHaveLength(1);
 });
+
+test("quitting asks before it loses what the server could not save", async () => {
+  await app.hold("BedService.SaveSets");
+  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await app.window.getByRole("textbox", { name: "Name", exact: true }).fill("For the shop");
+  await app.window.keyboard.press("Enter");
+  await app.desktop({ do: "calls" });
+  await app.desktop({ do: "tray", item: "Quit quarn" });
+  const asked = async () =>
+    JSON.stringify(await app.desktop({ do: "calls" })).includes("showMessageBox");
+  await expect.poll(asked).toBe(true);
+  await app.desktop({ do: "answer", dialog: "question", value: "Keep open" });
+  await app.release();
+  type Bed = { name: string };
+  const saved = async () =>
+    (await app.simulation<{ list: Bed[] }>({ list: "beds" })).list.map(({ name }) => name);
+  await expect.poll(saved).toContain("For the shop");
+});

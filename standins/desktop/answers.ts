@@ -1,10 +1,12 @@
 /** The person's part in native dialogs and menus, played by the program that drives the application. */
-export type Asked = "open" | "save" | "menu";
+export type Asked = "open" | "save" | "menu" | "question";
 
 type Take = (answer: unknown) => void;
 
-const given: Record<Asked, unknown[]> = { open: [], save: [], menu: [] };
-const waiting: Record<Asked, Take[]> = { open: [], save: [], menu: [] };
+const given: Record<Asked, unknown[]> = { open: [], save: [], menu: [], question: [] };
+const waiting: Record<Asked, Take[]> = { open: [], save: [], menu: [], question: [] };
+
+export const isAsked = (dialog: string): dialog is Asked => dialog in given;
 
 /** Answers the dialog that is open, or else the next one. */
 export function giveAnswer(dialog: Asked, answer: unknown): void {

@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import { json } from "node:stream/consumers";
 import { listen } from "../listen";
-import { type Asked, giveAnswer } from "./answers";
+import { giveAnswer, isAsked } from "./answers";
 import { app } from "./app";
 import { desk, surroundings, takeCalls } from "./desk";
 import { Menu } from "./menu";
@@ -46,8 +46,8 @@ function choose(menu: Menu | null | undefined, path: string): void {
 /** What a program that drives the application can have the person or the system do. */
 const ACTIONS: Record<string, (action: Action) => unknown> = {
   answer: ({ dialog, value }) => {
-    if (!["open", "save", "menu"].includes(dialog)) throw new Error(`No dialog is a "${dialog}".`);
-    giveAnswer(dialog as Asked, value);
+    if (!isAsked(dialog)) throw new Error(`No dialog is a "${dialog}".`);
+    giveAnswer(dialog, value);
   },
   calls: takeCalls,
   menu: ({ item }) => choose(Menu.getApplicationMenu(), item),

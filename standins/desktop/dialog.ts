@@ -1,9 +1,14 @@
-import type { OpenDialogOptions, SaveDialogOptions } from "electron";
+import type { MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from "electron";
 import { asked } from "./desk";
-import { askPath } from "./person";
+import { askPath, askQuestion } from "./person";
 import { checkOptions, strict } from "./strict";
 
 const COMMON = ["title", "defaultPath", "buttonLabel", "filters", "properties", "message"];
+
+const QUESTION = [
+  ...["type", "title", "message", "detail"],
+  ...["buttons", "defaultId", "cancelId", "noLink"],
+];
 
 /** The window a dialog belongs to may come first. */
 const optionsOf = <T>(given: unknown[]): T => (given.length > 1 ? given[1] : given[0]) as T;
@@ -27,5 +32,13 @@ export const dialog = strict("dialog", {
     const answer = await askPath("save", options);
     const filePath = String(answer ?? "");
     return { canceled: !filePath, filePath };
+  },
+  async showMessageBox(...given: unknown[]) {
+    const options = optionsOf<MessageBoxOptions>(given);
+    checkOptions("showMessageBox", options, QUESTION);
+    asked("showMessageBox", options);
+    const { buttons = ["OK"], cancelId = 0 } = options;
+    const chosen = buttons.indexOf(String(await askQuestion(options)));
+    return { response: chosen < 0 ? cancelId : chosen, checkboxChecked: false };
   },
 });

@@ -69,6 +69,29 @@ export async function askPath(dialog: Asked, options: Options): Promise<unknown>
   return page?.executeJavaScript(`prompt(${given.join(", ")})`, true);
 }
 
+/** Asks something; the answer is the chosen button's label, or nothing. */
+export async function askQuestion(options: {
+  message: string;
+  detail?: string;
+  buttons?: string[];
+}): Promise<unknown> {
+  if (!atScreen()) return nextAnswer("question");
+  const { message, detail = "", buttons = ["OK"] } = options;
+  const [usual = "OK", ...others] = buttons;
+  const chosen = await ask(
+    "zenity",
+    "--question",
+    "--switch",
+    `--text=${message}\n\n${detail}`,
+    ...[usual, ...others].map((label) => `--extra-button=${label}`),
+  );
+  if (chosen !== undefined) return chosen;
+  // Without the system's dialog the page asks, and "OK" is the first button after the usual one.
+  const words = JSON.stringify(`${message}\n\n${detail}\n\nOK: ${others[0] ?? usual}`);
+  const page = BrowserWindow.getFocusedWindow()?.webContents;
+  return (await page?.executeJavaScript(`confirm(${words})`, true)) ? (others[0] ?? usual) : usual;
+}
+
 interface Line {
   label: string;
   enabled: boolean;
