@@ -7,8 +7,9 @@ import { serverFetch } from "./forwarding/server-fetch";
 import { saveBody } from "./save-body";
 
 /** The printer maker's own program, for printers that the quarn cannot command itself. */
-const SLICED = /(\.gcode)?\.3mf$/i;
 const LINKS = "bambu-connect://";
+/** How the names of sliced files end. */
+const SLICED = /(\.gcode)?\.3mf$/i;
 
 export const hasBambuConnect = () => app.getApplicationNameForProtocol(LINKS) !== "";
 
