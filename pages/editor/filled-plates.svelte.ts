@@ -42,6 +42,7 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
   readonly into = "the bed";
   readonly added = "On the bed";
   readonly counts = true;
+  readonly offersAgain = true;
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
 

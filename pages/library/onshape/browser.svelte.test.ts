@@ -22,6 +22,7 @@ let status = { connected: true, signedIn: true };
 let copies = Promise.resolve();
 /** Takes what is added, or refuses it. */
 let take = async (_: ChosenPart[]) => {};
+let offersAgain = false;
 
 const onshape: Partial<ServiceImpl<typeof OnshapeService>> = {
   onshapeStatus: () => {
@@ -70,7 +71,11 @@ let parts: ElementParts;
 let leave = () => {};
 
 const target = (counts: boolean) =>
-  ({ counts, addOnshape: (refs) => take(refs) }) as Partial<PartsTarget> as PartsTarget;
+  ({
+    counts,
+    offersAgain,
+    addOnshape: (refs) => take(refs),
+  }) as Partial<PartsTarget> as PartsTarget;
 
 async function settle(ms = 0) {
   flushSync();
@@ -238,6 +243,9 @@ test("only what was added is no longer ticked", async () => {
   expect(await addWith(fails(new Cancelled()))).toEqual([["Fin", "Nose"], "", 7]);
   expect(await addWith(fails(new Error("No room")))).toEqual([["Fin", "Nose"], "No room", 7]);
   expect(await addWith(fails(new SomeFailed("Nose: no", [1])))).toEqual([["Nose"], "Nose: no", 7]);
+  offersAgain = true;
+  expect(await addWith(fails(new SomeFailed("Nose: no", [1])))).toEqual([[], "", 7]);
+  offersAgain = false;
   expect(await addWith(() => parts.picks.tick([bolt], true))).toEqual([["Bolt"], "", 1]);
 
   // What was ticked in another element meanwhile has nothing to do with it.

@@ -116,9 +116,18 @@ export class ElementParts {
       added([]);
     } catch (failure) {
       if (failure instanceof Cancelled) return;
-      if (failure instanceof SomeFailed) added(failure.failed);
       if (this.#gone) refusedHere(failure);
-      this.error = message(failure);
+      if (failure instanceof SomeFailed) added(failure.failed);
+      if (failure instanceof SomeFailed && this.#to().offersAgain) {
+        // Ticked here as well, they could be added twice.
+        const failed = chosen.filter((_, i) => failure.failed.includes(i));
+        picks.tick(
+          failed.map(({ card }) => card),
+          false,
+        );
+      } else {
+        this.error = message(failure);
+      }
     } finally {
       this.adding = false;
     }
