@@ -106,6 +106,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
     endsUnknown ||= !ends;
     assumesPlatesCleared ||= plateByHand;
   }
+  lanes.sort((a, b) => a.printer.name.localeCompare(b.printer.name));
   return create(ForecastPlanSchema, {
     now: BigInt(now),
     lanes: lanes.map(({ printer, running, prints }) => ({
