@@ -7,6 +7,8 @@ import type { Figure } from "./figure";
 import { knot } from "./knot";
 
 const CARDS = 12;
+/** A new computer has no copies of the lists yet: the first ones are written within this. */
+const COPIED_MS = 16_000;
 /** Creases and beds are drawn within this after the parts. */
 const SETTLED_MS = 8000;
 const REST_MS = 3000;
@@ -33,6 +35,7 @@ export default async function measure(): Promise<Figure[]> {
     const set = { online: true, status: "PRINTER_STATUS_PRINTING", current: printing?.current };
     for (const { id } of list) await simulation({ printer: id, set });
 
+    await page.waitForTimeout(COPIED_MS);
     const plates = page.getByRole("img", { name: "The plate in 3D" });
     const opening = await busiest(page, async () => {
       await application.go("/printers");

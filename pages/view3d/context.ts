@@ -28,8 +28,8 @@ class Context {
   /** What is still to be drawn, the newest for each who asked. */
   readonly #asked = new Map<object, Picture>();
   #busy = false;
-  /** The usual shaders have been made. */
-  #warm = false;
+  /** How many things, and cuts through them, each scene had when its shaders were last made. */
+  readonly #made = new WeakMap<Scene, string>();
 
   constructor() {
     this.#renderer = new WebGLRenderer({
@@ -52,7 +52,7 @@ class Context {
     });
   }
 
-  /** Draws at once, but for the first picture and without hardware. */
+  /** Draws at once, but where new shaders are needed and without hardware. */
   draw(user: object, picture: Picture): void {
     this.#asked.set(user, picture);
     this.#next();
@@ -63,8 +63,7 @@ class Context {
     // While the context is lost, views keep their last picture.
     if (!next || this.#busy || this.#renderer.getContext().isContextLost()) return;
     const [user, picture] = next;
-    if (!this.#warm) {
-      this.#warm = true;
+    if (this.#needsShaders(picture)) {
       this.#wait(this.#compiled(picture));
       return;
     }
@@ -87,10 +86,23 @@ class Context {
     }
   }
 
-  /** Has the shaders of a first scene made while the page goes on. */
+  /** Begins to make the shaders that no picture has needed yet, and tells whether there are any. */
+  #needsShaders({ scene, camera, planes = [] }: Picture): boolean {
+    let things = 0;
+    scene.traverse(() => things++);
+    const kind = `${things}/${planes.length}`;
+    if (this.#made.get(scene) === kind) return false;
+    this.#made.set(scene, kind);
+    const { info } = this.#renderer;
+    const newest = info.programs?.at(-1);
+    this.#renderer.clippingPlanes = planes;
+    this.#renderer.compile(scene, camera);
+    return info.programs?.at(-1) !== newest;
+  }
+
+  /** Lets the page go on while they are made. */
   async #compiled({ scene, camera }: Picture): Promise<void> {
     if (this.#quick) await this.#renderer.compileAsync(scene, camera);
-    else this.#renderer.compile(scene, camera);
     await this.#done();
   }
 

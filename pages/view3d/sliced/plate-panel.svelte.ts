@@ -22,6 +22,14 @@ export interface PlateAsked {
   printed?: number | undefined;
 }
 
+let turns = Promise.resolve();
+/** Views are made one a frame, so that a page full of them goes on answering meanwhile. */
+function myTurn(): Promise<void> {
+  const frame = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)));
+  turns = turns.then(frame);
+  return turns;
+}
+
 const NOT_DRAWN = "The 3D view could not be drawn: ";
 
 /** What a panel with a sliced plate shows, and the view that it keeps in step. */
@@ -86,20 +94,27 @@ export class PlatePanel {
   }
 
   #open(cube: boolean): (() => void) | undefined {
-    if (!this.host) return undefined;
-    try {
-      const view = new PlateView(this.host, cube, () => {
-        this.seen = true;
-      });
-      this.view = view;
-      return () => {
-        this.view = undefined;
-        view.dispose();
-      };
-    } catch (error) {
-      this.#failed.view = NOT_DRAWN + message(error);
-      return undefined;
-    }
+    const { host } = this;
+    if (!host) return undefined;
+    let gone = false;
+    let view: PlateView | undefined;
+    const open = () => {
+      if (gone) return;
+      try {
+        view = new PlateView(host, cube, () => {
+          this.seen = true;
+        });
+        this.view = view;
+      } catch (error) {
+        this.#failed.view = NOT_DRAWN + message(error);
+      }
+    };
+    myTurn().then(open);
+    return () => {
+      gone = true;
+      this.view = undefined;
+      view?.dispose();
+    };
   }
 
   #drawParts(_tries: number): (() => void) | undefined {
