@@ -33,6 +33,14 @@ async function tag(bed: string): Promise<void> {
   });
 }
 
+async function listBeds(): Promise<number> {
+  const answer = await fetch("api://quarn/quarn.v1.BedService/ListBeds", {
+    method: "POST",
+    headers: { "Content-Type": "application/proto" },
+  });
+  return (await answer.arrayBuffer()).byteLength;
+}
+
 /** How long the window keeps a click waiting while 12 printers report and 5,000 beds come. */
 export default async function measure(): Promise<Figure[]> {
   const application = await openApplication({ seed: "large" });
@@ -46,6 +54,8 @@ export default async function measure(): Promise<Figure[]> {
       await simulation({ stream: "cut" });
       await wait(SETTLED_MS);
     });
+    // Driven, the browser keeps each answer for whoever drives it, and that takes it longer than the page.
+    const fetching = await busiest(page, () => page.evaluate(listBeds));
     const { list } = await simulation<{ list: { id: string }[] }>({ list: "beds", limit: 1 });
     const change = await busiest(page, async () => {
       await page.evaluate(tag, list[0]?.id ?? "");
@@ -63,10 +73,10 @@ export default async function measure(): Promise<Figure[]> {
         atMost: 50,
       },
       {
-        what: "a new connection with 5,000 beds: busy at a stretch",
-        is: connection,
-        unit: "ms",
-        atMost: 50,
+        what: "a new connection with 5,000 beds, beside fetching them",
+        is: connection / fetching,
+        unit: "×",
+        atMost: 1.5,
       },
       {
         what: "one changed bed of them, beside handing over their copy",

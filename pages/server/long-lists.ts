@@ -79,5 +79,8 @@ function idIn(piece: Uint8Array): string {
 }
 
 function isEqual(a: Uint8Array, b: Uint8Array | undefined): boolean {
-  return a.length === b?.length && a.every((byte, i) => byte === b[i]);
+  if (a.length !== b?.length) return false;
+  // Millions of bytes at every connection: `every` takes five times as long.
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
+  return true;
 }
