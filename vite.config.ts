@@ -34,6 +34,8 @@ export default defineConfig({
     // A failed test of the application is told of before its own hooks close what it saw.
     sequence: { hooks: "list" },
     unstubGlobals: true,
+    // With more at once than the computer has whole cores, all of it takes longer.
+    maxWorkers: Math.ceil(availableParallelism() * 0.6),
     // Unlike processes, they start quickly and always end with the run.
     pool: "threads",
     // Only what hangs is to fail by the clock, however busy the computer is.

@@ -47,7 +47,11 @@ const settled = (page: Page) =>
           const now = performance.now();
           const moves = document
             .getAnimations()
-            .some((one) => one.effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY);
+            .some(
+              ({ effect, playState }) =>
+                playState === "running" &&
+                effect?.getComputedTiming().endTime !== Number.POSITIVE_INFINITY,
+            );
           if ((moves || now - changed < still) && now - began < longest) return;
           clearInterval(look);
           watch.disconnect();
@@ -58,8 +62,8 @@ const settled = (page: Page) =>
   );
 
 /** What a person who hears or barely sees a page would stumble over, a line each. */
-async function faults(page: Page): Promise<string[]> {
-  const { violations } = await page.evaluate(() => {
+async function faults(page: Page, rules: string[] = []): Promise<string[]> {
+  const { violations } = await page.evaluate((rules) => {
     const { axe } = window as unknown as { axe: Axe };
     // A row that its list cuts off would seem to have a name without its words.
     const cut = [...document.querySelectorAll("[role=option]")].filter((row) => {
@@ -67,8 +71,9 @@ async function faults(page: Page): Promise<string[]> {
       return !row.contains(document.elementFromPoint(left + 9, bottom - 1));
     });
     // A tooltip is told with what it is about.
-    return axe.run({ exclude: [".tooltip", ...cut] }, { resultTypes: ["violations"] });
-  });
+    const only = rules.length > 0 ? { runOnly: rules } : {};
+    return axe.run({ exclude: [".tooltip", ...cut] }, { resultTypes: ["violations"], ...only });
+  }, rules);
   return violations.flatMap(({ id, nodes }) =>
     nodes.map(({ target, html, any }) => `${id}: ${any[0]?.message ?? ""}\n${target}\n${html}`),
   );
@@ -127,7 +132,8 @@ test("no page shuts anybody out, in either theme", async () => {
     for (const colorScheme of ["light", "dark"] as const) {
       await page.emulateMedia({ colorScheme });
       await settled(page);
-      const faulty = await faults(page);
+      // All but the colours is the same in both.
+      const faulty = await faults(page, colorScheme === "dark" ? ["color-contrast"] : []);
       if (faulty.length > 0) found[`${name}, ${colorScheme}`] = faulty;
     }
   };

@@ -67,3 +67,28 @@ test("a page that starts anew goes where it was sent meanwhile", async () => {
   await loaded;
   await app.window.getByRole("heading", { level: 1, name: "Queue" }).waitFor();
 });
+
+test("a server that is away for a while disturbs nothing", async () => {
+  const { window } = app;
+  const printing = window.getByRole("option", { name: /Printers\s*\d/ });
+  await printing.waitFor();
+  await app.simulation({
+    next: { method: "WatchService.Watch", drop: true },
+    stream: "cut",
+  });
+  await window.getByText("Not connected").waitFor();
+  expect(await printing.isVisible()).toBe(true);
+  await window.getByText("Not connected").waitFor({ state: "detached" });
+  expect(await printing.isVisible()).toBe(true);
+});
+
+test("the pages get no right that they did not need", async () => {
+  const states = await app.window.evaluate(() =>
+    Promise.all(
+      (["geolocation", "notifications", "camera"] as PermissionName[]).map(
+        async (name) => (await navigator.permissions.query({ name })).state,
+      ),
+    ),
+  );
+  expect(states).not.toContain("granted");
+});

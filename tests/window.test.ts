@@ -100,21 +100,6 @@ test("a launch's file is in front, shows its part in 3D, and goes on a new bed",
   await heading("Queue").waitFor();
 });
 
-test("a server that is away for a while disturbs nothing", async () => {
-  app = await openApplication();
-  const { window } = app;
-  const printing = window.getByRole("option", { name: /Printers\s*\d/ });
-  await printing.waitFor();
-  await app.simulation({
-    next: { method: "WatchService.Watch", drop: true },
-    stream: "cut",
-  });
-  await window.getByText("Not connected").waitFor();
-  expect(await printing.isVisible()).toBe(true);
-  await window.getByText("Not connected").waitFor({ state: "detached" });
-  expect(await printing.isVisible()).toBe(true);
-});
-
 test("the server program ends and starts again, and what is being typed stays", async () => {
   app = await openApplication();
   const { window } = app;
@@ -129,16 +114,4 @@ test("the server program ends and starts again, and what is being typed stays", 
   await app.refuse("SettingsService.SetVision", "That key is used up");
   await key.press("Enter");
   await window.getByText("That key is used up").waitFor();
-});
-
-test("the pages get no right that they did not need", async () => {
-  app = await openApplication({ fresh: true });
-  const states = await app.window.evaluate(() =>
-    Promise.all(
-      (["geolocation", "notifications", "camera"] as PermissionName[]).map(
-        async (name) => (await navigator.permissions.query({ name })).state,
-      ),
-    ),
-  );
-  expect(states).not.toContain("granted");
 });
