@@ -95,12 +95,16 @@ class Year {
   readonly #roll: () => number;
   readonly #beds: Bed[];
   readonly #fitting = new Map<string, Bed[]>();
+  /** Beds are as old as at any other time of the day, and none was printed before it was made. */
+  readonly #made: number;
   #count = 0;
 
-  constructor(quarn: Quarn, beds: Bed[], seed: number) {
+  /** It ends at a midnight, so that every start of a day tells the same year. */
+  constructor(quarn: Quarn, beds: Bed[], seed: number, end: number) {
     this.#quarn = quarn;
     this.#beds = beds;
     this.#roll = dice(seed);
+    this.#made = quarn.clock.now() - end - 2 * DAY;
   }
 
   #bedsFor(model: string): Bed[] {
@@ -149,7 +153,7 @@ class Year {
   #print(where: Where, startedAt: number, to: number, earlier?: Job): number {
     const roll = this.#roll;
     const fitting = this.#bedsFor(where.model);
-    const there = fitting.filter(({ createdAt }) => Number(createdAt) <= startedAt);
+    const there = fitting.filter(({ createdAt }) => Number(createdAt) <= startedAt + this.#made);
     const chosen = there[Math.floor(roll() ** 1.3 * there.length)];
     const bed = earlier ? fitting.find(({ id }) => earlier.bedId.endsWith(id)) : chosen;
     if (!bed) return startedAt + DAY;
@@ -305,9 +309,10 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
   const bedNamed = (name: string) => beds.find((bed) => bed.title === name);
   quarn.change(() => {
     const printed = beds.slice(0, 200).filter(({ title }) => !NEW.has(title));
-    const year = new Year(quarn, printed, 20);
+    const end = new Date(now - 9 * HOUR).setHours(0, 0, 0, 0);
+    const year = new Year(quarn, printed, 20, end);
     const gap = large ? 0.13 * DAY : 5 * DAY;
-    for (const printer of printers) year.fill(printer, now - 365 * DAY, now - 9 * HOUR, gap);
+    for (const printer of printers) year.fill(printer, end - 365 * DAY, end, gap);
     const side = { $typeName: "quarn.v1.PrinterBuildPlate" as const, side: BuildPlateSide.FIRST };
     const plate = { ...side, id: "", type: "Cool Plate", name: "Old", sideName: "", since: 0n };
     const [bed, printer] = [
@@ -317,7 +322,7 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
     const failed = { state: JobState.FAILED, failure: FAILURES[0] ?? "", endedBy: "the printer" };
     if (bed && printer) year.keep(printer, bed, { ...failed, percent: 12 }, now - 8.5 * HOUR, now);
     remember(quarn, SOLD);
-    year.fill({ ...SOLD, buildPlate: plate }, now - 365 * DAY, now - 160 * DAY, gap);
+    year.fill({ ...SOLD, buildPlate: plate }, end - 365 * DAY, end - 160 * DAY, gap);
   });
 
   quarn.change(() => {
