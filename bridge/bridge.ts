@@ -50,7 +50,7 @@ export interface Bridge {
   onNavigate: Subscription<[to: Navigation]>;
   onShown: Subscription;
   quit(): void;
-  /** Whether the page holds work that the server does not have yet: quitting waits for it a moment. */
+  /** Whether the page holds work that the server does not have yet: quitting waits for it, and asks. */
   unsaved(some: boolean): void;
   notify(title: string, body: string): void;
   /** Answers the chosen item's id, or an empty text. */

@@ -6,8 +6,14 @@ import { checkOptions, strict } from "./strict";
 const COMMON = ["title", "defaultPath", "buttonLabel", "filters", "properties", "message"];
 
 const QUESTION = [
-  ...["type", "title", "message", "detail"],
-  ...["buttons", "defaultId", "cancelId", "noLink"],
+  "type",
+  "title",
+  "message",
+  "detail",
+  "buttons",
+  "defaultId",
+  "cancelId",
+  "noLink",
 ];
 
 /** The window a dialog belongs to may come first. */

@@ -77,19 +77,19 @@ export async function askQuestion(options: {
 }): Promise<unknown> {
   if (!atScreen()) return nextAnswer("question");
   const { message, detail = "", buttons = ["OK"] } = options;
-  const [usual = "OK", ...others] = buttons;
+  const [usual, other = usual] = buttons;
   const chosen = await ask(
     "zenity",
     "--question",
     "--switch",
     `--text=${message}\n\n${detail}`,
-    ...[usual, ...others].map((label) => `--extra-button=${label}`),
+    ...buttons.map((label) => `--extra-button=${label}`),
   );
   if (chosen !== undefined) return chosen;
   // Without the system's dialog the page asks, and "OK" is the first button after the usual one.
-  const words = JSON.stringify(`${message}\n\n${detail}\n\nOK: ${others[0] ?? usual}`);
+  const words = JSON.stringify(`${message}\n\n${detail}\n\nOK: ${other}`);
   const page = BrowserWindow.getFocusedWindow()?.webContents;
-  return (await page?.executeJavaScript(`confirm(${words})`, true)) ? (others[0] ?? usual) : usual;
+  return (await page?.executeJavaScript(`confirm(${words})`, true)) ? other : usual;
 }
 
 interface Line {

@@ -96,7 +96,7 @@ class Year {
   readonly #beds: Bed[];
   readonly #fitting = new Map<string, Bed[]>();
   /** Beds are as old as at any other time of the day, and none was printed before it was made. */
-  readonly #made: number;
+  readonly #madeEarlier: number;
   #count = 0;
 
   /** It ends at a midnight, so that every start of a day tells the same year. */
@@ -104,7 +104,7 @@ class Year {
     this.#quarn = quarn;
     this.#beds = beds;
     this.#roll = dice(seed);
-    this.#made = quarn.clock.now() - end - 2 * DAY;
+    this.#madeEarlier = quarn.clock.now() - end - 2 * DAY;
   }
 
   #bedsFor(model: string): Bed[] {
@@ -153,7 +153,9 @@ class Year {
   #print(where: Where, startedAt: number, to: number, earlier?: Job): number {
     const roll = this.#roll;
     const fitting = this.#bedsFor(where.model);
-    const there = fitting.filter(({ createdAt }) => Number(createdAt) <= startedAt + this.#made);
+    const there = fitting.filter(
+      ({ createdAt }) => Number(createdAt) <= startedAt + this.#madeEarlier,
+    );
     const chosen = there[Math.floor(roll() ** 1.3 * there.length)];
     const bed = earlier ? fitting.find(({ id }) => earlier.bedId.endsWith(id)) : chosen;
     if (!bed) return startedAt + DAY;
