@@ -44,12 +44,16 @@ export function followShortcuts(keys: string[], run: (keys: string) => void): vo
   for (const contents of all) contents.tellState({ shortcuts });
 }
 
+interface Opened {
+  page: Page;
+  cdp: CDPSession;
+}
+
 type OpenHandler = (details: HandlerDetails) => WindowOpenHandlerResponse;
 
 let lastId = 0;
 export class WebContents extends Emitter {
   readonly id = ++lastId;
-  readonly opened: Promise<{ page: Page; cdp: CDPSession }>;
   readonly mainFrame: Frame;
   readonly session: Session;
   private url = "";
@@ -68,6 +72,9 @@ export class WebContents extends Emitter {
   /** On a screen the person gives and takes the focus, and closes windows. */
   onFocus: (has: boolean) => void = () => {};
   onClose: () => void = () => {};
+  /** The page is being made. */
+  onOpen: () => void = () => {};
+  private opening: Promise<Opened> | undefined;
 
   constructor(preferences: WebPreferences) {
     super("webContents", EVENTS);
@@ -100,10 +107,28 @@ export class WebContents extends Emitter {
     );
     this.wire.stand({ shortcuts });
     all.add(this);
-    this.opened = this.open();
-    this.opened.catch((error: unknown) => {
-      if (!this.gone) console.error("A window could not be opened:", error);
-    });
+  }
+
+  /** As in Electron, a window gets its page only when it is first sent somewhere. */
+  private get opened(): Promise<Opened> {
+    if (!this.opening) {
+      this.opening = this.open();
+      this.opening.catch((error: unknown) => {
+        if (!this.gone) console.error("A window could not be opened:", error);
+      });
+      this.onOpen();
+    }
+    return this.opening;
+  }
+
+  /** Does something with the page, unless there is none yet. */
+  with(act: (opened: Opened) => unknown): void {
+    this.opening?.then(act).catch(() => {});
+  }
+
+  close(): void {
+    const closed = this.opening?.then(({ page }) => page.close()) ?? Promise.resolve();
+    closed.catch(() => {}).then(() => this.destroyed());
   }
 
   private async open() {
@@ -239,9 +264,7 @@ export class WebContents extends Emitter {
 
   /** The system's appearance changed. */
   followTheme(): void {
-    this.opened
-      .then(({ page }) => page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }))
-      .catch(() => {});
+    this.with(({ page }) => page.emulateMedia({ colorScheme: desk.dark ? "dark" : "light" }));
   }
 
   private destroyed(): void {
@@ -296,7 +319,7 @@ export class WebContents extends Emitter {
     this.once("did-finish-load", () => {
       this.sent = false;
     });
-    this.opened.then(({ cdp }) => cdp.send("Page.reload")).catch(() => {});
+    this.with(({ cdp }) => cdp.send("Page.reload"));
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {

@@ -125,9 +125,11 @@ export class BrowserWindow extends Emitter {
       this.focus();
     };
     this.webContents.onClose = () => this.close();
+    this.webContents.onOpen = () => {
+      this.place();
+      this.appear();
+    };
     windows.add(this);
-    this.place();
-    this.appear();
     if (this.shown) giveFocus(this);
   }
 
@@ -153,11 +155,11 @@ export class BrowserWindow extends Emitter {
   }
 
   private place(): void {
-    this.webContents.opened.then((opened) => place(opened, this.standing)).catch(() => {});
+    this.webContents.with((opened) => place(opened, this.standing));
   }
 
   private appear(): void {
-    this.webContents.opened.then((opened) => appear(opened, this.standing)).catch(() => {});
+    this.webContents.with((opened) => appear(opened, this.standing));
   }
 
   private ended(): void {
@@ -235,10 +237,7 @@ export class BrowserWindow extends Emitter {
     return true;
   }
   destroy(): void {
-    this.webContents.opened
-      .then(({ page }) => page.close())
-      .catch(() => {})
-      .then(() => this.ended());
+    this.webContents.close();
   }
 
   getBounds = (): Rectangle => ({ ...this.bounds });
