@@ -19,3 +19,4 @@ export * from "./gen/quarn/v1/stats_pb";
 export * from "./gen/quarn/v1/tags_pb";
 export * from "./gen/quarn/v1/tasks_pb";
 export * from "./gen/quarn/v1/watch_pb";
+export { lazily } from "./lazily";

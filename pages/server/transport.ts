@@ -1,3 +1,4 @@
+import type { DescService } from "@bufbuild/protobuf";
 import { createClient } from "@connectrpc/connect";
 import { createConnectTransport } from "@connectrpc/connect-web";
 import { driveName } from "../../bridge/drive-name";
@@ -8,6 +9,7 @@ import {
   FolderService,
   HistoryService,
   LibraryService,
+  lazily,
   NotificationService,
   OnshapeService,
   PairService,
@@ -32,23 +34,27 @@ export const transport = createConnectTransport({
   interceptors: [naming, answered, timing, following, deadline],
 });
 
-export const printers = createClient(PrinterService, transport);
-export const queue = createClient(QueueService, transport);
-export const history = createClient(HistoryService, transport);
-export const stats = createClient(StatsService, transport);
-export const library = createClient(LibraryService, transport);
-export const slices = createClient(SliceService, transport);
-export const tasks = createClient(TaskService, transport);
-export const watch = createClient(WatchService, transport);
-export const beds = createClient(BedService, transport);
-export const folders = createClient(FolderService, transport);
-export const onshape = createClient(OnshapeService, transport);
-export const settings = createClient(SettingsService, transport);
-export const inbox = createClient(NotificationService, transport);
-export const pair = createClient(PairService, transport);
-export const tags = createClient(TagService, transport);
-export const clients = createClient(ClientService, transport);
-export const account = createClient(CloudAccountService, transport);
+/** Made at its first call: a client needs all that describes its messages. */
+const client = <Service extends DescService>(service: Service) =>
+  lazily(() => createClient(service, transport));
+
+export const printers = client(PrinterService);
+export const queue = client(QueueService);
+export const history = client(HistoryService);
+export const stats = client(StatsService);
+export const library = client(LibraryService);
+export const slices = client(SliceService);
+export const tasks = client(TaskService);
+export const watch = client(WatchService);
+export const beds = client(BedService);
+export const folders = client(FolderService);
+export const onshape = client(OnshapeService);
+export const settings = client(SettingsService);
+export const inbox = client(NotificationService);
+export const pair = client(PairService);
+export const tags = client(TagService);
+export const clients = client(ClientService);
+export const account = client(CloudAccountService);
 
 /** The address of a stored file. */
 export function blobUrl(sha256: string): string {

@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/account.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenFile, GenMessage, GenService } from "@bufbuild/protobuf/codegenv2";
-import { fileDesc, messageDesc, serviceDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenFile, GenMessage, GenService } from "../../../lazily";
+import { fileDesc, messageDesc, serviceDesc } from "../../../lazily";
 import type { ClientKind } from "./clients_pb";
 import { file_quarn_v1_clients } from "./clients_pb";
 import type { Message } from "@bufbuild/protobuf";

@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/forecast.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenFile, GenMessage } from "@bufbuild/protobuf/codegenv2";
-import { fileDesc, messageDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenFile, GenMessage } from "../../../lazily";
+import { fileDesc, messageDesc } from "../../../lazily";
 import type { Message } from "@bufbuild/protobuf";
 
 /**

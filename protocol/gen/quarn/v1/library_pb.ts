@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/library.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenFile, GenMessage, GenService } from "@bufbuild/protobuf/codegenv2";
-import { fileDesc, messageDesc, serviceDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenFile, GenMessage, GenService } from "../../../lazily";
+import { fileDesc, messageDesc, serviceDesc } from "../../../lazily";
 import type { BedState } from "./beds_pb";
 import { file_quarn_v1_beds } from "./beds_pb";
 import type { BroughtPart, Entry, FileRef, NewPart, OpenedFile, Revision } from "./parts_pb";

@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/parts.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenEnum, GenFile, GenMessage } from "@bufbuild/protobuf/codegenv2";
-import { enumDesc, fileDesc, messageDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenEnum, GenFile, GenMessage } from "../../../lazily";
+import { enumDesc, fileDesc, messageDesc } from "../../../lazily";
 import type { OnshapeRef } from "./onshape_pb";
 import { file_quarn_v1_onshape } from "./onshape_pb";
 import type { Registration } from "./registry_pb";

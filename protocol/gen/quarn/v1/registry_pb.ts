@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/registry.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenEnum, GenFile, GenMessage } from "@bufbuild/protobuf/codegenv2";
-import { enumDesc, fileDesc, messageDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenEnum, GenFile, GenMessage } from "../../../lazily";
+import { enumDesc, fileDesc, messageDesc } from "../../../lazily";
 import type { Message } from "@bufbuild/protobuf";
 
 /**

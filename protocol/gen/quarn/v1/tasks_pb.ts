@@ -2,8 +2,8 @@
 // @generated from file quarn/v1/tasks.proto (package quarn.v1, syntax proto3)
 /* eslint-disable */
 
-import type { GenEnum, GenFile, GenMessage, GenService } from "@bufbuild/protobuf/codegenv2";
-import { enumDesc, fileDesc, messageDesc, serviceDesc } from "@bufbuild/protobuf/codegenv2";
+import type { GenEnum, GenFile, GenMessage, GenService } from "../../../lazily";
+import { enumDesc, fileDesc, messageDesc, serviceDesc } from "../../../lazily";
 import type { Message } from "@bufbuild/protobuf";
 
 /**
