@@ -62,8 +62,14 @@ async function load(): Promise<void> {
   loaded = true;
 }
 
-/** Hands over the kept list, once; `apply` says whether it was taken. */
-export function restore<T>(copy: Copy<T>, apply: (list: T, at: number) => boolean): void {
+/**
+ * Hands over the kept list, once; `apply` says whether it was taken. Its bytes are read when somebody
+ * looks at it: most pages open without.
+ */
+export function restore<T>(
+  copy: Copy<T>,
+  apply: (list: () => T | undefined, at: number) => boolean,
+): void {
   if (!loaded) {
     ready().then(() => restore(copy, apply));
     return;
@@ -71,13 +77,20 @@ export function restore<T>(copy: Copy<T>, apply: (list: T, at: number) => boolea
   const found = held.get(copy.key);
   if (!found) return;
   held.delete(copy.key);
-  let list: T;
-  try {
-    list = copy.decode(found.bytes);
-  } catch {
-    return;
-  }
-  if (apply(list, found.at)) written.set(copy.key, list);
+  let list: T | undefined;
+  let isRead = false;
+  const read = () => {
+    if (isRead) return list;
+    isRead = true;
+    try {
+      list = copy.decode(found.bytes);
+      written.set(copy.key, list);
+    } catch {
+      // None, then.
+    }
+    return list;
+  };
+  apply(read, found.at);
 }
 
 /** Keeps what `value` gives a little later, when the page has nothing else to do. */

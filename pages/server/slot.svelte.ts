@@ -9,6 +9,22 @@ const KEPT = 150;
 
 export type Load<T> = () => Promise<T>;
 
+let held: Promise<void> | undefined;
+
+/**
+ * Has reads wait until what this gives back is called: what a page asks for while it first draws
+ * would hold its drawing up.
+ */
+export function holdReads(): () => void {
+  let release = () => {};
+  held = new Promise<void>((done) => {
+    release = done;
+  }).then(() => {
+    held = undefined;
+  });
+  return release;
+}
+
 interface Change<T> {
   apply: (value: T) => T;
   /** How many reads were started when the server took it; -1 until then. */
@@ -20,8 +36,9 @@ interface Change<T> {
  * last read went. A failed read leaves what is shown.
  */
 export class Slot<T> {
-  /** What the server last said. */
-  said = $state.raw<T>();
+  #answer = $state.raw<T>();
+  /** What this computer kept of an earlier answer. */
+  #kept = $state.raw<{ list: () => T | undefined; at: number }>();
   ahead = $state.raw<Change<T>[]>([]);
   data = $derived(
     this.said === undefined
@@ -31,8 +48,6 @@ export class Slot<T> {
 
   /** When a read last succeeded, in this page's life. */
   at = $state(0);
-  /** When the copy that is shown in place of an answer was last current. */
-  copied = $state(0);
   problem = $state("");
   detail = $state("");
   /** The server does not have it. */
@@ -51,14 +66,26 @@ export class Slot<T> {
 
   constructor(copy?: Copy<T>) {
     this.#copy = copy;
-    if (copy) restore(copy, (value, at) => this.restored(value, at));
+    if (copy) restore(copy, (list, at) => this.restored(list, at));
+  }
+
+  /** What the server last said, as far as is known. */
+  get said(): T | undefined {
+    return this.#answer ?? this.#kept?.list();
+  }
+  set said(value: T | undefined) {
+    this.#answer = value;
+  }
+
+  /** When the copy that is shown in place of an answer was last current. */
+  get copied(): number {
+    return this.#answer === undefined && this.said !== undefined ? (this.#kept?.at ?? 0) : 0;
   }
 
   /** Takes a copy, unless the server has answered already. */
-  restored(value: T, at: number): boolean {
-    if (this.said !== undefined) return false;
-    this.said = value;
-    this.copied = at;
+  restored(list: () => T | undefined, at: number): boolean {
+    if (this.#answer !== undefined) return false;
+    this.#kept = { list, at };
     return true;
   }
 
@@ -74,6 +101,7 @@ export class Slot<T> {
   }
 
   async #read(): Promise<void> {
+    if (held) await held;
     while (this.#again && this.load) {
       this.#again = false;
       const read = ++this.#asked;
@@ -87,11 +115,11 @@ export class Slot<T> {
   }
 
   #settle(value: T, read: number): void {
-    this.said = keep(this.said, value);
+    this.#answer = keep(this.said, value);
+    this.#kept = undefined;
     // A read that was started before the server took a change does not hold it.
     this.#drop(({ after }) => after >= 0 && after < read);
     this.at = Date.now();
-    this.copied = 0;
     this.problem = "";
     this.detail = "";
     this.missing = false;

@@ -105,10 +105,10 @@ test("a failed read keeps what is shown and says what went wrong", async () => {
 
 test("a copy shows until an answer comes, and never in its place", async () => {
   const slot = new Slot<string>();
-  expect(slot.restored("copy", 7)).toBe(true);
+  expect(slot.restored(() => "copy", 7)).toBe(true);
   expect([slot.data, slot.at, slot.copied]).toEqual(["copy", 0, 7]);
   await slot.request(async () => "answer");
-  expect(slot.restored("copy", 7)).toBe(false);
+  expect(slot.restored(() => "copy", 7)).toBe(false);
   expect([slot.data, slot.copied]).toEqual(["answer", 0]);
 });
 

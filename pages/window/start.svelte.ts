@@ -4,6 +4,7 @@ import { setComputer } from "../data/computer.svelte";
 import { onePressEach } from "../kit/one-press";
 import { ready } from "../server/copies";
 import { live } from "../server/live.svelte";
+import { holdReads } from "../server/slot.svelte";
 import App from "./App.svelte";
 
 /** A server that is there answers within this, and the first thing drawn is then the right one. */
@@ -14,6 +15,7 @@ export async function start(
   facts: Promise<ComputerFacts | undefined>,
   page: Promise<{ default: Component }>,
 ): Promise<void> {
+  const drawn = holdReads();
   onePressEach();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);
@@ -21,6 +23,9 @@ export async function start(
   const { default: Page } = await page;
   await answered;
   mount(App, { target: document.querySelector("#app") as Element, props: { Page } });
+  requestAnimationFrame(() => setTimeout(drawn));
+  // A hidden page is given no frame.
+  setTimeout(drawn, ANSWER_MS);
 }
 
 /** Follows the server from now on. Settles with the first word of its printers, or soon without. */
