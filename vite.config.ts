@@ -1,11 +1,35 @@
 import { availableParallelism } from "node:os";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
+import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
+
+/** What every page starts with is fetched beside its first script, not once that has asked for it. */
+const START = /\/(load|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
+
+const fetchStart: Plugin = {
+  name: "fetch-start",
+  transformIndexHtml: {
+    order: "post",
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => START.test(file))
+        .map((file) => ({
+          tag: "link",
+          // After the theme, which they build on.
+          injectTo: "head" as const,
+          attrs: {
+            rel: file.endsWith(".js") ? "modulepreload" : "stylesheet",
+            crossorigin: true,
+            href: `./${file}`,
+          },
+        })),
+  },
+};
 
 export default defineConfig({
   root: "pages",
   base: "./",
-  plugins: [svelte({ configFile: `${import.meta.dirname}/svelte.config.js` })],
+  plugins: [svelte({ configFile: `${import.meta.dirname}/svelte.config.js` }), fetchStart],
   build: {
     outDir: "../build/pages",
     emptyOutDir: true,
