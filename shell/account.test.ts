@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { signInToAccount, signOutOfAccount } from "./account";
-import { type Config, config, loadConfig } from "./config";
+import { type Config, config, loadConfig, openToken } from "./config";
 
 const desk = vi.hoisted(() => ({
   folder: "",
@@ -56,7 +56,8 @@ beforeEach(async () => {
   desk.folder = mkdtempSync(join(tmpdir(), "quarn-account-"));
   desk.keyring = "kwallet";
   writeFileSync(join(desk.folder, "config.json"), JSON.stringify(joined));
-  await loadConfig();
+  loadConfig();
+  openToken();
   asked = [];
   answers = {
     BeginCloudSignIn: {

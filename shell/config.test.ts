@@ -40,7 +40,8 @@ async function start(text?: string) {
   if (text !== undefined) writeFileSync(file(), text);
   vi.resetModules();
   const module = await import("./config");
-  await module.loadConfig();
+  module.loadConfig();
+  module.openToken();
   return module;
 }
 

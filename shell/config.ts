@@ -1,4 +1,4 @@
-import { mkdirSync, watch } from "node:fs";
+import { mkdirSync, readFileSync, watch } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { hostname } from "node:os";
 import { inTurn, PRIVATE, replaceFile, replaceNow } from "./files";
@@ -48,18 +48,20 @@ const sameQuarn = (a: Config, b: Config) =>
   a.server === b.server &&
   a.token === b.token;
 
-/** Whether the file makes this computer a quarn: all that can be read before the framework is ready. */
-export async function willHost(): Promise<boolean> {
-  const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
-  const found = readConfig(text, "");
-  return found !== undefined && isHost(found);
+/** Reads the record, before the framework is ready: an account's token is still sealed then. */
+export function loadConfig(): void {
+  try {
+    // Nothing can start before this is known.
+    const text = readFileSync(userFile("config.json"), "utf8");
+    current = readConfig(text, current.device) ?? current;
+  } catch {
+    // On a new computer there is none.
+  }
 }
 
-export async function loadConfig(): Promise<Config> {
-  const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
-  const found = readConfig(text, current.device);
-  if (found) current = decodeConfig(found);
-  return current;
+/** Opens the token that `loadConfig` found, once the framework is ready. */
+export function openToken(): void {
+  current = decodeConfig(current);
 }
 
 /**

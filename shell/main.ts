@@ -2,7 +2,7 @@ import { app, autoUpdater, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
 import { flushAnalytics, startAnalytics, track } from "./analytics";
 import { stopClientApi } from "./client-api";
-import { config, followConfig, isConfigured, isHost, loadConfig } from "./config";
+import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { APP_ID } from "./installation";
@@ -51,8 +51,10 @@ app.commandLine.appendSwitch("disable-background-timer-throttling");
 
 if (app.requestSingleInstanceLock(launch)) {
   listen();
-  void startHostAhead();
-  app.whenReady().then(start);
+  loadConfig();
+  startHostAhead();
+  const kept = readKept();
+  app.whenReady().then(() => start(kept));
 } else {
   app.quit();
 }
@@ -94,19 +96,25 @@ function listen() {
   app.on("will-quit", stopClientApi);
 }
 
-/** Everything starts here: first what people wait for, the window, and what its page asks at once. */
-async function start() {
-  if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
-  handleScheme();
-  // What the pages need of the system they get from the bridge.
-  denyPermissions(session.defaultSession);
-  serveOperations();
-  await loadConfig();
+/** Reads what earlier runs have left; gives back what the last one did to restart for an update. */
+async function readKept() {
   const [afterUpdate] = await Promise.all([
     restarted(),
     loadOnboarding(),
     attempt("analytics", () => startAnalytics((choice) => broadcast("analyticsChanged", choice))),
   ]);
+  return afterUpdate;
+}
+
+/** Everything starts here: first what people wait for, the window, and what its page asks at once. */
+async function start(kept: ReturnType<typeof readKept>) {
+  if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
+  handleScheme();
+  // What the pages need of the system they get from the bridge.
+  denyPermissions(session.defaultSession);
+  serveOperations();
+  openToken();
+  const afterUpdate = await kept;
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
   void attempt("services", startServices);

@@ -80,9 +80,10 @@ const announced: Announcement = { server: hosting.server, token: hosting.token }
 async function start(record: Config) {
   writeFileSync(join(desk.folder, "config.json"), JSON.stringify(record));
   vi.resetModules();
-  const { config, loadConfig } = await import("./config");
+  const { config, loadConfig, openToken } = await import("./config");
   const mode = await import("./mode");
-  await loadConfig();
+  loadConfig();
+  openToken();
   await mode.startServices();
   return { ...mode, config };
 }
@@ -115,11 +116,12 @@ test("the same quarn leaves the pages alone however often it starts, another one
 test("what a host announces before the settings are in use waits for them", async () => {
   writeFileSync(join(desk.folder, "config.json"), JSON.stringify(hosting));
   vi.resetModules();
-  const { config, loadConfig } = await import("./config");
+  const { config, loadConfig, openToken } = await import("./config");
   const { startHostAhead, startServices } = await import("./mode");
-  await startHostAhead();
+  loadConfig();
+  startHostAhead();
   const taken = desk.take({ server: "http://here:2", token: "another" });
-  await loadConfig();
+  openToken();
   expect([happened(), config()]).toEqual([["start host"], hosting]);
   await startServices();
   await taken;

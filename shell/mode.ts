@@ -1,6 +1,6 @@
 import { track } from "./analytics";
 import { startClientApi } from "./client-api";
-import { type Config, config, isHost, restoreLocalProfile, saveConfig, willHost } from "./config";
+import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
 import { forgetCopies, ownerOf } from "./copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./pages";
@@ -25,8 +25,8 @@ const afterSettings = new Promise<void>((done) => {
 });
 
 /** The server program takes longest to start and needs nothing of the framework, so it goes ahead. */
-export async function startHostAhead() {
-  if (await willHost()) startHost((word) => afterSettings.then(() => hosted(word)));
+export function startHostAhead() {
+  if (isHost(config())) startHost((word) => afterSettings.then(() => hosted(word)));
 }
 
 /** At start: the pages load with the record as it is now. */

@@ -23,7 +23,7 @@ interface Target {
   build(): Promise<void>;
 }
 
-const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol/gen"];
+const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol"];
 
 /** What the simulated quarn takes from packages only when it works on shapes. */
 const SHAPES = ["manifold-3d", "occt-import-js"];

@@ -45,7 +45,7 @@ function notePort(quarn: Quarn, place: string, port: number): void {
       return false;
     }
   };
-  let isNoted = note();
+  let isNoted = lastPort(place)[0] === port || note();
   quarn.every(NOTE_AGAIN_MS, () => {
     if (!isNoted) isNoted = note();
   });

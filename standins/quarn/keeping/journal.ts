@@ -18,6 +18,9 @@ import { encode, type Kept, readFrames } from "./frames";
 
 const sync = promisify(fdatasync);
 
+/** As much of what no longer holds may always stay. */
+const SPARE = 16 * 1024 * 1024;
+
 /** Writes all of it: a single write may take less. */
 function write(file: number, bytes: Uint8Array): void {
   let at = 0;
@@ -56,16 +59,17 @@ export class Journal {
   #file: number;
   #size: number;
   /** The size at which it is worth writing anew. */
-  #limit = 0;
+  #limit: number;
   /** How many changes were appended, and how many of them are safe from a power cut. */
   #appended = 0;
   #safe = 0;
   #syncing: Promise<void> | undefined;
 
-  private constructor(path: string, file: number, size: number) {
+  private constructor(path: string, file: number, size: number, limit: number) {
     this.#path = path;
     this.#file = file;
     this.#size = size;
+    this.#limit = limit;
   }
 
   /** `aside` names the file that a damaged journal was kept as; it goes on with what could be read. */
@@ -75,7 +79,11 @@ export class Journal {
     const aside = isDamaged ? setAside(path) : "";
     const file = openSync(path, "a", 0o600);
     if (!isDamaged && size < bytes.length) ftruncateSync(file, size);
-    return { journal: new Journal(path, file, isDamaged ? bytes.length : size), changes, aside };
+    // A damaged file is written anew with the first change.
+    const journal = isDamaged
+      ? new Journal(path, file, bytes.length, 0)
+      : new Journal(path, file, size, SPARE);
+    return { journal, changes, aside };
   }
 
   append(changes: Kept[]): void {
@@ -139,7 +147,7 @@ export class Journal {
     } finally {
       this.#file = openSync(this.#path, "a", 0o600);
     }
-    this.#limit = 2 * size + 16 * 1024 * 1024;
+    this.#limit = 2 * size + SPARE;
   }
 
   #writeAll(path: string, everything: Iterable<Kept>): number {
