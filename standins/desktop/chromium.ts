@@ -1,8 +1,9 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { type BrowserContext, type CDPSession, chromium, type Page } from "playwright-core";
+import type { BrowserContext, CDPSession, Page } from "playwright-core";
 import { way } from "./network";
+import { playwright } from "./playwright";
 
 interface Chromium {
   /** The profile that all windows of the application share. */
@@ -67,7 +68,7 @@ export async function startChromium(
   rmSync(portFile, { force: true });
   // Chromium's own sandbox does not run for root, and it would say so in every window.
   const root = process.getuid?.() === 0;
-  const profile = await chromium.launchPersistentContext(folder, {
+  const profile = await playwright().chromium.launchPersistentContext(folder, {
     executablePath: program,
     headless,
     viewport: null,

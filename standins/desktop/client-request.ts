@@ -1,8 +1,9 @@
 import { Readable } from "node:stream";
 import type { ClientRequestConstructorOptions } from "electron";
-import { type BrowserContext, request as fresh } from "playwright-core";
+import type { APIRequestContext, BrowserContext } from "playwright-core";
 import type { Cookies } from "./cookies";
 import { way } from "./network";
+import { playwright } from "./playwright";
 import { checkOptions, Emitter, unsupported } from "./strict";
 
 const ERRORS: [RegExp, string][] = [
@@ -107,7 +108,7 @@ export class ClientRequest extends Emitter {
   private async ask(url: string, method: string): Promise<Answer> {
     const context = this.withCookies
       ? (await this.session.context).request
-      : await fresh.newContext({ proxy: await way });
+      : await playwright().request.newContext({ proxy: await way });
     try {
       const response = await context.fetch(url, {
         method,
@@ -123,7 +124,7 @@ export class ClientRequest extends Emitter {
       throw netError(error);
     } finally {
       if (this.withCookies) await this.session.cookies.look();
-      else await (context as Awaited<ReturnType<typeof fresh.newContext>>).dispose();
+      else await (context as APIRequestContext).dispose();
     }
   }
 
