@@ -4,7 +4,7 @@ import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
 /** What every page starts with is fetched beside its first script, not once that has asked for it. */
-const START = /\/(load|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
+const START = /\/(load|svelte|protocol|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
 
 const fetchStart: Plugin = {
   name: "fetch-start",
@@ -36,12 +36,18 @@ export default defineConfig({
     target: "chrome140",
     modulePreload: false,
     // Divided by who shares them, the modules of the start would come in a hundred files, and that
-    // takes longer than to run them. The first group that takes a module in keeps it.
+    // takes longer than to run them; a few are read side by side. The first group that takes a module
+    // in keeps it.
     rolldownOptions: {
       output: {
         codeSplitting: {
           groups: [
             { name: "load", test: /preload-helper/ },
+            { name: "svelte", test: /node_modules\/svelte\// },
+            {
+              name: "protocol",
+              test: /node_modules\/@(bufbuild|connectrpc)\/|protocol\/(gen|lazily)/,
+            },
             { name: "page", test: /window\/(start\.svelte\.ts|panel\/Panel\.svelte)$/ },
             { name: "window", test: /window\/Window\.svelte$/ },
           ],

@@ -7,7 +7,10 @@ import type { Attachment } from "svelte/attachments";
 export const drawnWidth =
   (tell: (width: number) => void): Attachment<HTMLElement> =>
   (box) => {
-    const observer = new ResizeObserver(() => tell(box.offsetWidth));
+    const observer = new ResizeObserver((changes) => {
+      const [size] = changes.at(-1)?.borderBoxSize ?? [];
+      if (size) tell(Math.round(size.inlineSize));
+    });
     observer.observe(box, { box: "border-box" });
     return () => observer.disconnect();
   };
