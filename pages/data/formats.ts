@@ -53,16 +53,28 @@ function short(n: number): string {
   return n < 10 ? n.toFixed(1) : String(Math.round(n));
 }
 
-const hourAndMinute = new Intl.DateTimeFormat("en-US", { hour: "numeric", minute: "2-digit" });
-export const monthAndDay = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
-export const monthDayAndYear = new Intl.DateTimeFormat("en-US", {
+/** Writes dates in one way, made at its first use: that takes long, and a page that opens needs few. */
+export function dateFormat(options: Intl.DateTimeFormatOptions) {
+  let made: Intl.DateTimeFormat | undefined;
+  return {
+    format(at?: Date | number): string {
+      made ??= new Intl.DateTimeFormat("en-US", options);
+      return made.format(at);
+    },
+  };
+}
+
+export const monthAndDay = dateFormat({ month: "short", day: "numeric" });
+export const monthDayAndYear = dateFormat({
   month: "short",
   day: "numeric",
   year: "numeric",
 });
 
 export function clockTime(ms: Time): string {
-  return hourAndMinute.format(Number(ms)).toLowerCase();
+  const at = new Date(Number(ms));
+  const [hour, minute] = [at.getHours(), at.getMinutes()];
+  return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "am" : "pm"}`;
 }
 
 /** The day and the time; with `now` given, how long ago that is too. */

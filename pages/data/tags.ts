@@ -1,3 +1,5 @@
+import { sorting } from "./sorting";
+
 /** The longest tag, in characters. */
 export const MAX_TAG = 40;
 
@@ -75,7 +77,7 @@ export function tally(things: Tagged[]): { tags: TallyEntry[]; by: TallyEntry[] 
   };
 }
 
-const byLabel = new Intl.Collator(undefined, { sensitivity: "base", numeric: true });
+const byLabel = sorting({ sensitivity: "base", numeric: true });
 
 function counted(words: string[]): TallyEntry[] {
   const entries = new Map<string, TallyEntry>();
@@ -85,5 +87,5 @@ function counted(words: string[]): TallyEntry[] {
     if (entry) entry.count++;
     else entries.set(key, { label, count: 1 });
   }
-  return [...entries.values()].sort((a, b) => byLabel.compare(a.label, b.label));
+  return [...entries.values()].sort((a, b) => byLabel(a.label, b.label));
 }

@@ -1,9 +1,9 @@
-import { clockTime, daysFrom, lately, monthAndDay, type Time } from "../data/formats";
+import { clockTime, dateFormat, daysFrom, lately, monthAndDay, type Time } from "../data/formats";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
-const month = new Intl.DateTimeFormat("en-US", { month: "long" });
+const month = dateFormat({ month: "long" });
 
 /** The day and the time, as a person would say them today. */
 export function dateTime(ms: Time): string {

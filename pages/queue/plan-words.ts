@@ -1,9 +1,9 @@
 import type { ForecastPlan } from "../../protocol";
-import { clockTime, daysFrom, duration, monthAndDay } from "../data/formats";
+import { clockTime, dateFormat, daysFrom, duration, monthAndDay } from "../data/formats";
 
 const MINUTE = 60_000;
 
-const weekday = new Intl.DateTimeFormat("en-US", { weekday: "short" });
+const weekday = dateFormat({ weekday: "short" });
 
 /** When a print should start and end, in milliseconds since 1970. */
 export interface Timing {

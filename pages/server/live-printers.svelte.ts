@@ -1,4 +1,5 @@
 import type { Printer } from "../../protocol";
+import { sorting } from "../data/sorting";
 import { keep } from "./compare";
 import { trouble } from "./freshness";
 import { printers as service } from "./transport";
@@ -19,9 +20,9 @@ interface Change {
 
 const isTaken = ({ after }: Change) => after >= 0;
 
-const names = new Intl.Collator();
+const byName = sorting();
 const inOrder = (printers: Printer[]) =>
-  printers.sort((a, b) => names.compare(a.name, b.name) || names.compare(a.id, b.id));
+  printers.sort((a, b) => byName(a.name, b.name) || byName(a.id, b.id));
 
 /** Every printer as the server last told it, with the person's changes laid over it. */
 export class LivePrinters {

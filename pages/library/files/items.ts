@@ -1,3 +1,5 @@
+import { sorting } from "../../data/sorting";
+
 /** One thing that the item browser shows, as a page builds it. */
 export interface FileItem {
   /** Unique among the items of one browser. */
@@ -32,7 +34,7 @@ export interface ItemTree {
 }
 
 /** The order of names, in which "Plate 2" comes before "Plate 10". */
-export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare;
+export const byName = sorting({ numeric: true, sensitivity: "base" });
 
 export function tree(items: readonly FileItem[]): ItemTree {
   const byId = new Map(items.map((item) => [item.id, item]));

@@ -1,5 +1,5 @@
 import type { Printer, PrinterEvent } from "../../../protocol";
-import { clockTime, type Time } from "../../data/formats";
+import { clockTime, dateFormat, type Time } from "../../data/formats";
 import type { IconName } from "../../kit/icons";
 
 interface KindLook {
@@ -70,8 +70,8 @@ export function mergeEvents(...lists: readonly PrinterEvent[][]): PrinterEvent[]
 }
 
 const weekday = { weekday: "long", month: "short", day: "numeric" } as const;
-const dayOfYear = new Intl.DateTimeFormat("en-US", weekday);
-const dayOfAnyYear = new Intl.DateTimeFormat("en-US", { ...weekday, year: "numeric" });
+const dayOfYear = dateFormat(weekday);
+const dayOfAnyYear = dateFormat({ ...weekday, year: "numeric" });
 
 const dayKey = (at: Date) => `${at.getFullYear()}-${at.getMonth() + 1}-${at.getDate()}`;
 
