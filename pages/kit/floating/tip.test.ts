@@ -126,6 +126,10 @@ test("an attribute does for text, follows it, and goes with its element", async 
   row.dataset.tip = "Jan 1";
   await Promise.resolve();
   expect(bubble()).toBe("Jan 1");
+  const at = Date.UTC(2026, 0, 2);
+  row.dataset.at = String(at);
+  await Promise.resolve();
+  expect(bubble()).toBe(new Date(at).toLocaleString());
   row.remove();
   send(document.body, "pointerover");
   expect(bubble()).toBeUndefined();

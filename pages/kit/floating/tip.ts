@@ -42,8 +42,9 @@ let hiddenAt = Number.NEGATIVE_INFINITY;
  * Gives an element a tooltip: `{@attach tip("Close")}`. An element without a name or text of its own
  * is named by it too.
  *
- * Where thousands of rows have one, an attribute costs next to nothing: `data-tip="Words"`, or
- * `data-cut` for an element that shows its own text whole while that is cut short.
+ * Where thousands of rows have one, an attribute costs next to nothing: `data-tip="Words"`, `data-at`
+ * with a time to write out, or `data-cut` for an element that shows its own text whole while that is
+ * cut short.
  */
 export function tip(value: Tip): Attachment {
   const words = typeof value === "string" ? { text: value } : value || undefined;
@@ -83,7 +84,10 @@ function wordsOf(element: Element): TipWords | undefined {
   const words = held.get(element)?.words;
   if (words) return words;
   const cut = element.hasAttribute("data-cut");
-  const text = element.getAttribute("data-tip") ?? (cut ? element.textContent : undefined);
+  const at = Number(element.getAttribute("data-at"));
+  const text = at
+    ? new Date(at).toLocaleString()
+    : (element.getAttribute("data-tip") ?? (cut ? element.textContent : undefined));
   return text ? { text, cut } : undefined;
 }
 
@@ -123,7 +127,11 @@ function show(element: Element): void {
   const words = wordsOf(element);
   if (!words || !element.isConnected || (words.cut && !isCut(element))) return;
   fill(element, words);
-  changes?.observe(element, { attributeFilter: ["data-tip"], characterData: true, subtree: true });
+  changes?.observe(element, {
+    attributeFilter: ["data-tip", "data-at"],
+    characterData: true,
+    subtree: true,
+  });
 }
 
 /** Shows at once what the words have become. */
