@@ -2,28 +2,13 @@ import { Code, ConnectError } from "@connectrpc/connect";
 import { untrack } from "svelte";
 import { keep } from "./compare";
 import { type Copy, copyFor, restore, saveSoon } from "./copies";
+import { firstDrawing } from "./first-drawing";
 import { trouble } from "./freshness";
 
 /** How many slots are kept when nobody uses them. */
 const KEPT = 150;
 
 export type Load<T> = () => Promise<T>;
-
-let held: Promise<void> | undefined;
-
-/**
- * Has reads wait until what this gives back is called: what a page asks for while it first draws
- * would hold its drawing up.
- */
-export function holdReads(): () => void {
-  let release = () => {};
-  held = new Promise<void>((done) => {
-    release = done;
-  }).then(() => {
-    held = undefined;
-  });
-  return release;
-}
 
 interface Change<T> {
   apply: (value: T) => T;
@@ -101,7 +86,7 @@ export class Slot<T> {
   }
 
   async #read(): Promise<void> {
-    if (held) await held;
+    if (firstDrawing()) await firstDrawing();
     while (this.#again && this.load) {
       this.#again = false;
       const read = ++this.#asked;

@@ -1,3 +1,4 @@
+import { firstDrawing } from "../server/first-drawing";
 import { inbox } from "../server/transport";
 
 const EVERY = 30_000;
@@ -7,7 +8,8 @@ const IDLE = 120_000;
 /** Tells the server while somebody uses this window; call what it gives back to stop. */
 export function attend(): () => void {
   let used = Date.now();
-  const report = () => {
+  const report = async () => {
+    await firstDrawing();
     if (document.hasFocus() && Date.now() - used < IDLE) inbox.attend({}).catch(() => {});
   };
   const touched = new AbortController();

@@ -3,8 +3,8 @@ import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { onePressEach } from "../kit/one-press";
 import { ready } from "../server/copies";
+import { drawFirst } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
-import { holdReads } from "../server/slot.svelte";
 import App from "./App.svelte";
 
 /** A server that is there answers within this, and the first thing drawn is then the right one. */
@@ -15,7 +15,7 @@ export async function start(
   facts: Promise<ComputerFacts | undefined>,
   page: Promise<{ default: Component }>,
 ): Promise<void> {
-  const drawn = holdReads();
+  const drawn = drawFirst();
   onePressEach();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);

@@ -1,3 +1,4 @@
+import { firstDrawing } from "../../server/first-drawing";
 import { cameraUrl } from "../../server/transport";
 import { keep, lastFrame } from "./last-frames";
 
@@ -42,6 +43,7 @@ export class Camera {
     const ended = new AbortController();
     let timer: ReturnType<typeof setTimeout>;
     const ask = async (tick: number) => {
+      if (firstDrawing()) await firstDrawing();
       await this.#next(printerId, tick, ended.signal);
       if (!ended.signal.aborted) timer = setTimeout(ask, every(), tick + 1);
     };
