@@ -34,7 +34,7 @@ async function addressIn(portFile: string): Promise<string> {
 const EMPTY = "--app=data:text/html,<title>quarn</title>";
 
 /**
- * Parts of a browser that no window here shows: the lists under its address field alone took more of
+ * Parts of a browser that Electron does without: the lists under its address field alone took more of
  * the computer at a start than the application. The later switch counts, so Playwright's stand here too.
  */
 const WITHOUT = [
@@ -52,6 +52,7 @@ const WITHOUT = [
   "OptimizationHints",
   "PaintHolding",
   "PreconnectToSearch",
+  "SpareRendererForSitePerProcess",
   "SuppressFullscreenFromUnfocusedView",
   "TcpPortRandomizationWin",
   "ThirdPartyStoragePartitioning",
