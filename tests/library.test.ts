@@ -22,6 +22,8 @@ const list = () => app.window.locator("[data-files][aria-label=Beds]");
 const item = (name: string) => list().getByRole("row").filter({ hasText: name });
 const crumb = (name: string) =>
   app.window.getByRole("navigation", { name: "Where" }).getByText(name);
+/** Where a row shows its name: in its middle there may be a button. */
+const NAME = { position: { x: 60, y: 12 } };
 const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
 const press = (key: string) => app.window.keyboard.press(key);
 
@@ -77,14 +79,14 @@ function cube(): Uint8Array {
 }
 
 test("a folder is made, filled by the mouse and by keys, and emptied when it goes", async () => {
-  await item("Little rockets").click();
+  await item("Little rockets").click(NAME);
   await press("Control+Shift+N");
   await app.window.getByRole("textbox", { name: "Name" }).fill("Presents");
   await press("Enter");
   await item("Presents").waitFor();
   await drag(item("Little rockets"), item("Presents"));
   await item("Presents").filter({ hasText: "1 bed" }).waitFor();
-  await item("Presents").dblclick();
+  await item("Presents").dblclick(NAME);
   await item("Little rockets").waitFor();
   await drag(item("Little rockets"), crumb("Beds"));
   await list().getByRole("row").waitFor({ state: "detached" });
@@ -100,7 +102,7 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
   await item("Little rockets").waitFor();
 
   await press("Control+ArrowUp");
-  await item("Presents").click({ button: "right" });
+  await item("Presents").click({ ...NAME, button: "right" });
   await app.window.getByRole("menuitem", { name: "Delete folder" }).click();
   await item("Presents").waitFor({ state: "detached" });
   await item("Little rockets").waitFor();
@@ -108,7 +110,7 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
 
 test("Escape closes the menu in a line, and only then lets go of what is picked", async () => {
   const picked = list().getByRole("row", { selected: true });
-  await item("Hooks for the hall").click();
+  await item("Hooks for the hall").click(NAME);
   await item("Hooks for the hall").getByRole("button", { name: "More ways to queue" }).click();
   await app.window.getByRole("menuitem", { name: "Queue ready" }).waitFor();
   await press("Escape");
@@ -123,7 +125,7 @@ test("a bed's new name stays when it is taken, and the old one when it is refuse
     await app.window.getByRole("textbox", { name: "Name" }).fill(name);
     await press("Enter");
   };
-  await item("Oven knobs").click();
+  await item("Oven knobs").click(NAME);
   await rename("Stove knobs");
   await item("Stove knobs").waitFor();
   await app.refuse("BedService.SaveSets", "Names are kept by the office");

@@ -117,7 +117,8 @@ const TARGETS: Record<string, Target> = {
     async build() {
       mkdirSync("resources/bin", { recursive: true });
       await program("standins/quarn/main.ts", "resources/bin/quarn", SHAPES, {
-        banner: "#!/usr/bin/env node",
+        // With more threads that compile, its start holds up the window that opens beside it.
+        banner: "#!/usr/bin/env -S node --v8-pool-size=1",
       });
       chmodSync("resources/bin/quarn", 0o755);
       // The file has no ending that would tell Node its kind.
