@@ -41,7 +41,7 @@ const data = launch.args.find((argument) => argument.startsWith(DATA))?.slice(DA
 if (data) app.setPath("userData", data);
 
 /** The panel's page is the window's document: loading beside it, it would hold up what people wait for. */
-const PANEL_AFTER_MS = 1000;
+const PANEL_AFTER_MS = 500;
 
 registerScheme();
 // With the usual sixteen, the seventeenth 3D view would blank the oldest.
