@@ -5,7 +5,7 @@ import type { Attachment } from "svelte/attachments";
  * has the whole page laid out there and then, which Svelte's own bindings do for each box.
  */
 export const drawnWidth =
-  (tell: (width: number) => void): Attachment<HTMLElement> =>
+  (tell: (width: number) => void): Attachment =>
   (box) => {
     const observer = new ResizeObserver((changes) => {
       const [size] = changes.at(-1)?.borderBoxSize ?? [];

@@ -8,11 +8,12 @@ export function columns(count: number, width: number): number {
   return Math.max(1, Math.min(count, width >= WIDE ? 4 : 2));
 }
 
-/** About the least that a card is high. */
+/** What stands above and below the cards, and about the least that a card is high. */
+const BARS = 80;
 const CARD = 700;
 
-/** How many rows of cards a window of this height shows before it is scrolled. */
-export const rowsInSight = (height: number) => Math.max(1, Math.round(height / CARD));
+/** How many rows of cards a window of this height shows, at most, before it is scrolled. */
+export const rowsInSight = (height: number) => Math.ceil((height - BARS) / CARD);
 
 /** How many tray lines every card leaves room for, so that cards side by side line up. */
 export function trayRows(printers: Printer[]): number {

@@ -63,12 +63,12 @@ async function load(): Promise<void> {
 }
 
 /**
- * Hands over the kept list, once; `apply` says whether it was taken. Its bytes are read when somebody
- * looks at it: most pages open without.
+ * Hands over the kept list, once. Its bytes are read when somebody looks at it: most pages open
+ * without.
  */
 export function restore<T>(
   copy: Copy<T>,
-  apply: (list: () => T | undefined, at: number) => boolean,
+  apply: (list: () => T | undefined, at: number) => void,
 ): void {
   if (!loaded) {
     ready().then(() => restore(copy, apply));

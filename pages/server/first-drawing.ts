@@ -1,7 +1,7 @@
 let drawing: Promise<void> | undefined;
 
 /** A page begins to draw itself; what this gives back says that it has. */
-export function drawFirst(): () => void {
+export function beginDrawing(): () => void {
   let drawn = () => {};
   drawing = new Promise<void>((done) => {
     drawn = done;

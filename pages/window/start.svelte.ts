@@ -3,19 +3,21 @@ import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { onePressEach } from "../kit/one-press";
 import { ready } from "../server/copies";
-import { drawFirst } from "../server/first-drawing";
+import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
 import App from "./App.svelte";
 
 /** A server that is there answers within this, and the first thing drawn is then the right one. */
 const ANSWER_MS = 150;
+/** A hidden page is given no frame, and counts as drawn after this. */
+const DRAWN_MS = 150;
 
 /** Draws the page once the computer and the kept lists are known, and mostly the printers too. */
 export async function start(
   facts: Promise<ComputerFacts | undefined>,
   page: Promise<{ default: Component }>,
 ): Promise<void> {
-  const drawn = drawFirst();
+  const drawn = beginDrawing();
   onePressEach();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);
@@ -24,8 +26,7 @@ export async function start(
   await answered;
   mount(App, { target: document.querySelector("#app") as Element, props: { Page } });
   requestAnimationFrame(() => setTimeout(drawn));
-  // A hidden page is given no frame.
-  setTimeout(drawn, ANSWER_MS);
+  setTimeout(drawn, DRAWN_MS);
 }
 
 /** Follows the server from now on. Settles with the first word of its printers, or soon without. */

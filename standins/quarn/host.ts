@@ -35,7 +35,7 @@ function lastPort(place: string): number[] {
   }
 }
 
-/** Notes the port for the next start, once there is room for that. */
+/** Notes a new port for the next start, once there is room for that. */
 function notePort(quarn: Quarn, place: string, port: number): void {
   const note = () => {
     try {
@@ -45,7 +45,7 @@ function notePort(quarn: Quarn, place: string, port: number): void {
       return false;
     }
   };
-  let isNoted = lastPort(place)[0] === port || note();
+  let isNoted = note();
   quarn.every(NOTE_AGAIN_MS, () => {
     if (!isNoted) isNoted = note();
   });
@@ -78,9 +78,10 @@ export async function host(folder: string, options: HostOptions = {}) {
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  const port = await listen(server, ports ?? [...lastPort(place), ...PORTS, 0]);
+  const last = lastPort(place);
+  const port = await listen(server, ports ?? [...last, ...PORTS, 0]);
   quarn.address = `http://127.0.0.1:${port}`;
-  notePort(quarn, place, port);
+  if (!last.includes(port)) notePort(quarn, place, port);
   return {
     quarn,
     server,
