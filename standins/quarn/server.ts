@@ -48,7 +48,7 @@ async function camera(quarn: Quarn, response: ServerResponse, url: URL): Promise
     decodeURIComponent(url.pathname.slice("/camera/".length)),
   );
   response.setHeader("Cache-Control", "no-store");
-  if (picture) response.writeHead(200, { "Content-Type": "image/png" }).end(picture);
+  if (picture) response.writeHead(200, { "Content-Type": "image/jpeg" }).end(picture);
   else answer(response, 404, "no picture");
 }
 

@@ -1,7 +1,8 @@
 import { create } from "@bufbuild/protobuf";
 import { type Printer, PrinterSchema, PrinterStatus, type SliceSummary } from "../../../protocol";
 import { drawn, readyDrawing } from "../drawings";
-import { png, pointIn, type View, view } from "../mesh/picture";
+import { jpeg } from "../mesh/jpeg";
+import { pointIn, type View, view } from "../mesh/picture";
 import { raised, rounded } from "../mesh/shapes";
 import { boundsOf, joined, moved, type Soup } from "../mesh/soup";
 import { readStl } from "../mesh/stl";
@@ -190,7 +191,7 @@ function drawTime(pixels: Uint8Array, now: number): void {
   });
 }
 
-/** What the printer's camera sees now, as a PNG; nothing while it has no picture. */
+/** What the printer's camera sees now, as a JPEG; nothing while it has no picture. */
 export async function cameraPicture(quarn: Quarn, id: string): Promise<Uint8Array | undefined> {
   const machine = quarn.machines.get(id);
   const printer = quarn.printers.get(id);
@@ -200,5 +201,5 @@ export async function cameraPicture(quarn: Quarn, id: string): Promise<Uint8Arra
   const now = quarn.clock.now();
   if (machine.run && !machine.run.paused) drawHead(pixels, scene, now);
   drawTime(pixels, now);
-  return png(WIDTH, HEIGHT, pixels);
+  return jpeg(WIDTH, HEIGHT, pixels);
 }

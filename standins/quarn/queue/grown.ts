@@ -1,7 +1,7 @@
 // What cameras saw of the prints that the demonstration tells of.
 import type { SliceSummary } from "../../../protocol";
 import { drawn } from "../drawings";
-import { png } from "../mesh/picture";
+import { jpeg } from "../mesh/jpeg";
 import { growing } from "../printers/camera";
 import type { Quarn } from "../quarn";
 import { filmOf } from "./watching";
@@ -19,9 +19,7 @@ export const FILMED = "Little rockets";
 export async function grown(quarn: Quarn, slice: SliceSummary, percent: number, count = COUNT) {
   const pictures = await drawn(quarn, `growth of ${slice.meshSha256} ${count}`, async () => {
     const frames = await growing(quarn, slice, { count, width: WIDTH, height: HEIGHT });
-    return Promise.all(
-      frames.map(async (pixels) => quarn.blobs.put(await png(WIDTH, HEIGHT, pixels))),
-    );
+    return Promise.all(frames.map((pixels) => quarn.blobs.put(jpeg(WIDTH, HEIGHT, pixels))));
   });
   return pictures
     .map((sha256, at) => ({ sha256, percent: (100 * (at + 1)) / count }))
