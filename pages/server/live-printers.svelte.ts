@@ -57,6 +57,8 @@ export class LivePrinters {
 
   /** A stream is opened; gives back what takes the printers with which it begins. */
   opened(): (printers: Iterable<Printer>) => void {
+    // The rules are loaded while the server answers.
+    setTimeout(byName, 0, "", "");
     const list = ++this.#asked;
     return (printers) => this.#take([...printers], list);
   }
