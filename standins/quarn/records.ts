@@ -102,6 +102,23 @@ interface Row<T> {
   bytes: Uint8Array;
 }
 
+/** A row from before this start. Few are looked at soon, so each is decoded when it first is. */
+class KeptRow<T> implements Row<T> {
+  readonly bytes: Uint8Array;
+  readonly #form: Form<T>;
+  #record: T | undefined;
+
+  constructor(bytes: Uint8Array, form: Form<T>) {
+    this.bytes = bytes;
+    this.#form = form;
+  }
+
+  get record(): T {
+    this.#record ??= this.#form.decode(this.bytes);
+    return this.#record;
+  }
+}
+
 type Heard<T> = (now: T | undefined, was: T | undefined) => void;
 
 /**
@@ -231,7 +248,7 @@ export class Records {
   table<T>(name: string, form: Form<T>, heard: Heard<T> = () => {}): Table<T> {
     const table = new Table(this, name, form, heard);
     for (const [id, bytes] of this.#found.get(name) ?? [])
-      table.rows.set(id, { record: form.decode(bytes), bytes });
+      table.rows.set(id, new KeptRow(bytes, form));
     this.#found.delete(name);
     this.#tables.set(name, table);
     return table;

@@ -69,7 +69,8 @@ function countPrints(quarn: Quarn): void {
       quarn.entries.put({ ...entry, printCount, lastPrintedAt });
     }
   };
-  quarn.change(count);
+  // Counts from before this start are as true as the prints they were kept with.
+  if (!quarn.entries.list().some(({ printCount }) => printCount)) quarn.change(count);
   quarn.records.follow((touched) => {
     if (touched.has("jobs")) count();
   });
