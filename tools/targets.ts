@@ -28,13 +28,8 @@ const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol"];
 /** What the simulated quarn takes from packages only when it works on shapes. */
 const SHAPES = ["manifold-3d", "occt-import-js"];
 
-/** A program for Node in one file; what `external` names is found at run time. */
-async function program(
-  input: string,
-  file: string,
-  external: string[],
-  output: OutputOptions = {},
-): Promise<void> {
+/** Writes a program for Node; what `external` names is found at run time. */
+async function write(input: string, external: string[], output: OutputOptions): Promise<void> {
   const bundle = await rolldown({
     input,
     platform: "node",
@@ -42,10 +37,33 @@ async function program(
     checks: { circularDependency: false },
     transform: { define: { "import.meta.env.DEV": "false" } },
   });
-  const parts = `${file}.${process.pid}.new`;
-  await bundle.write({ file: parts, format: "cjs", codeSplitting: false, ...output });
+  await bundle.write({ format: "cjs", ...output });
   await bundle.close();
+}
+
+/** A program for Node in one file. */
+async function program(
+  input: string,
+  file: string,
+  external: string[],
+  output: OutputOptions = {},
+): Promise<void> {
+  const parts = `${file}.${process.pid}.new`;
+  await write(input, external, { file: parts, codeSplitting: false, ...output });
   renameSync(parts, file);
+}
+
+/**
+ * Has `make` fill a new folder, which then takes the old one's place. An application that runs
+ * meanwhile finds the old files or the new ones, never half of them.
+ */
+async function renewed(folder: string, make: (fresh: string) => Promise<void>): Promise<void> {
+  const fresh = resolve(`${folder}-${process.pid}`);
+  await make(fresh);
+  const old = `${fresh}.old`;
+  if (existsSync(folder)) renameSync(folder, old);
+  renameSync(fresh, folder);
+  rmSync(old, { recursive: true, force: true });
 }
 
 const TARGETS: Record<string, Target> = {
@@ -54,35 +72,31 @@ const TARGETS: Record<string, Target> = {
     makes: "build/pages/index.html",
     async build() {
       const { build } = await import("vite");
-      const made = resolve(`build/pages-${process.pid}`);
       // Set to anything else, it would have Svelte build slower pages that check themselves. What
       // is started after the build gets its own value again.
       const { NODE_ENV } = process.env;
       process.env.NODE_ENV = "production";
       try {
-        await build({
-          configFile: "vite.config.ts",
-          logLevel: "error",
-          build: { outDir: made, emptyOutDir: true },
+        await renewed("build/pages", async (outDir) => {
+          const options = { outDir, emptyOutDir: true };
+          await build({ configFile: "vite.config.ts", logLevel: "error", build: options });
         });
       } finally {
         if (NODE_ENV === undefined) delete process.env.NODE_ENV;
         else process.env.NODE_ENV = NODE_ENV;
       }
-      // An application that runs meanwhile finds the old files or the new ones, never half of them.
-      const old = `${made}.old`;
-      if (existsSync("build/pages")) renameSync("build/pages", old);
-      renameSync(made, "build/pages");
-      rmSync(old, { recursive: true, force: true });
     },
   },
   shell: {
     from: ["shell"],
     makes: "build/shell/main.cjs",
-    async build() {
-      await program("shell/preload.ts", "build/shell/preload.cjs", ["electron"]);
-      await program("shell/main.ts", "build/shell/main.cjs", ["electron", "electron-updater"]);
-    },
+    build: () =>
+      renewed("build/shell", async (dir) => {
+        // What the shell loads later stays out of the file that every start reads.
+        const later = { dir, entryFileNames: "[name].cjs", chunkFileNames: "[name]-[hash].cjs" };
+        await write("shell/main.ts", ["electron", "electron-updater"], later);
+        await program("shell/preload.ts", join(dir, "preload.cjs"), ["electron"]);
+      }),
   },
   desktop: {
     from: ["standins", "shell/surroundings.ts"],

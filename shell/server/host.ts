@@ -66,7 +66,9 @@ function launch(): ChildProcess | undefined {
   });
   createInterface({ input: child.stdout }).on("line", (line) => {
     const server = announcedIn(line);
-    if (server) void announce(child, server).finally(started);
+    if (!server) return;
+    warmUp(server);
+    void announce(child, server).finally(started);
   });
   child.once("exit", (code) => {
     started();
@@ -76,6 +78,9 @@ function launch(): ChildProcess | undefined {
   });
   return child;
 }
+
+/** The first call loads all that calls are made with: nobody waits for this one. */
+const warmUp = (server: string) => void fetch(server, { method: "HEAD" }).catch(() => {});
 
 /** The address a line of the host's output announces, if any. */
 export const announcedIn = (line: string) => textOf(objectIn(line)?.server);

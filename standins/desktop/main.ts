@@ -108,8 +108,9 @@ async function main(): Promise<void> {
 
   if (!drive) return;
   const desktop = await openControl(secret);
-  const server = await serverOf(data);
+  // Asked while the windows open, the server would hold them up.
   await windowsDrawn(data);
+  const server = await serverOf(data);
   process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);
 }
 

@@ -47,6 +47,8 @@ async function runHost(args: string[]): Promise<void> {
   process.on("SIGTERM", end).on("SIGINT", end);
   endWithInput(end);
   console.log(JSON.stringify({ server: running.address }));
+  // Node loads all that is the web's at its first use, which would hold up the first answer.
+  new Headers();
 }
 
 async function find(args: string[]): Promise<void> {
