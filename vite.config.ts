@@ -4,7 +4,7 @@ import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
 
 /** What every page starts with is fetched beside its first script, not once that has asked for it. */
-const START = /\/(load|svelte|protocol|page|window)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
+const START = /\/(load|svelte|protocol|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
 
 const fetchStart: Plugin = {
   name: "fetch-start",

@@ -8,23 +8,25 @@ beforeAll(async () => {
 });
 afterAll(() => app?.close());
 
-/** How wide a stored file is as a picture in the window. */
-const widthOf = (sha256: string) =>
-  app.window.evaluate(async (sha256) => {
+/** How wide the picture at a path of the server is in the window. */
+const widthOf = (path: string) =>
+  app.window.evaluate(async (path) => {
     const picture = new Image();
-    picture.src = `api://quarn/blobs/${sha256}`;
+    picture.src = `api://quarn/${path}`;
     await picture.decode();
     return picture.naturalWidth;
-  }, sha256);
+  }, path);
 
-test("a page draws stored files and reads who failed on the way", async () => {
+test("a page draws stored files and what cameras see, and reads who failed on the way", async () => {
   type Entry = { latest: { thumbnailSha256: string } };
   const { list } = await app.simulation<{ list: Entry[] }>({ list: "entries", limit: 1 });
-  expect(await widthOf(list[0]?.latest.thumbnailSha256 ?? "")).toBeGreaterThan(0);
+  expect(await widthOf(`blobs/${list[0]?.latest.thumbnailSha256}`)).toBeGreaterThan(0);
+  const { list: printers } = await app.simulation<{ list: { id: string }[] }>({ list: "printers" });
+  expect(await widthOf(`camera/${printers[0]?.id}?t=1`)).toBe(480);
 
   const answer = { status: 503, headers: { "X-Quarn-Away": "Backup" } };
   await app.simulation({ next: { method: "blobs", times: 50, answer } });
-  expect(await widthOf("a".repeat(64))).toBe(240);
+  expect(await widthOf(`blobs/${"a".repeat(64)}`)).toBe(240);
   const ask = (path: string, method: string) =>
     app.window.evaluate(
       async ([path, method]) => {
