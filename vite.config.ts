@@ -87,6 +87,8 @@ export default defineConfig({
         extends: true,
         test: {
           name: "application",
+          // What drives the browser takes a second to load: once for each worker will do.
+          isolate: false,
           // Each is a dozen processes: with more of them at once the whole takes longer.
           maxWorkers: Math.ceil(availableParallelism() / 2),
           sequence: { groupOrder: 0 },
