@@ -8,12 +8,6 @@ export function columns(count: number, width: number): number {
   return Math.max(1, Math.min(count, width >= WIDE ? 4 : 2));
 }
 
-/** What the sidebar takes of a window's width. */
-const SIDEBAR = 212;
-
-/** How wide the grid will be drawn in a window of this width. */
-export const gridWidth = (window: number) => window - SIDEBAR;
-
 /** What stands above and below the cards, and about the least that a card is high. */
 const BARS = 80;
 const CARD = 700;

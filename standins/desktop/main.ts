@@ -108,8 +108,6 @@ async function main(): Promise<void> {
 
   if (!drive) return;
   const desktop = await openControl(secret);
-  // Asked while the windows open, the server would hold them up. With its first word they start anew.
-  await windowsDrawn(data);
   const server = await serverOf(data);
   await windowsDrawn(data);
   process.stdout.write(`${JSON.stringify({ browser: address, desktop, server, secret })}\n`);

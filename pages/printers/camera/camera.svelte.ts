@@ -43,7 +43,7 @@ export class Camera {
     const ended = new AbortController();
     let timer: ReturnType<typeof setTimeout>;
     const ask = async (tick: number) => {
-      if (firstDrawing()) await firstDrawing();
+      await firstDrawing();
       await this.#next(printerId, tick, ended.signal);
       if (!ended.signal.aborted) timer = setTimeout(ask, every(), tick + 1);
     };

@@ -1,5 +1,5 @@
 import type { PrinterStats } from "../../../protocol";
-import { monthAndDay } from "../../data/formats";
+import { dateFormat, monthAndDay } from "../../data/formats";
 import { ratio, recordedOf, splitOf } from "./figures";
 
 /** The most days that get a column each; a longer time is drawn by weeks. */
@@ -32,7 +32,7 @@ export function buckets(days: readonly number[]): Bucket[] {
   return found;
 }
 
-const weekday = new Intl.DateTimeFormat("en-US", {
+const weekday = dateFormat({
   weekday: "short",
   month: "short",
   day: "numeric",

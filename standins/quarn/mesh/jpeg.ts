@@ -35,9 +35,11 @@ const DETAIL: Codes = {
   ],
 };
 
-/** The code and its length for each value. */
-function codesOf({ lengths, values }: Codes): [code: number, length: number][] {
-  const codes: [number, number][] = [];
+type Code = readonly [bits: number, length: number];
+
+/** The code for each value. */
+function codesOf({ lengths, values }: Codes): Code[] {
+  const codes: Code[] = [];
   let [code, at] = [0, 0];
   lengths.forEach((count, shorter) => {
     for (let i = 0; i < count; i++) codes[values[at++] as number] = [code++, shorter + 1];
@@ -49,9 +51,9 @@ function codesOf({ lengths, values }: Codes): [code: number, length: number][] {
 const STEADY_CODES = codesOf(STEADY);
 const DETAIL_CODES = codesOf(DETAIL);
 
-/** How much of the wave `u` there is at each of eight places. */
-const WAVES = Float32Array.from({ length: 64 }, (_, at) => {
-  const [u, x] = [at >> 3, at & 7];
+/** How much of each wave there is at the first four of eight places; the others mirror them. */
+const WAVES = Float32Array.from({ length: 32 }, (_, at) => {
+  const [u, x] = [at >> 2, at & 3];
   return Math.cos(((2 * x + 1) * u * Math.PI) / 16) * (u ? 0.5 : Math.SQRT1_2 / 2);
 });
 
@@ -74,10 +76,10 @@ function transform(block: Float32Array, half: Float32Array): void {
         // Every other wave is the same from both ends, the rest are turned over.
         const at = (u & 1) * 4;
         to[u * 8 + row / 8] =
-          (PAIRS[at] as number) * (WAVES[u * 8] as number) +
-          (PAIRS[at + 1] as number) * (WAVES[u * 8 + 1] as number) +
-          (PAIRS[at + 2] as number) * (WAVES[u * 8 + 2] as number) +
-          (PAIRS[at + 3] as number) * (WAVES[u * 8 + 3] as number);
+          (PAIRS[at] as number) * (WAVES[u * 4] as number) +
+          (PAIRS[at + 1] as number) * (WAVES[u * 4 + 1] as number) +
+          (PAIRS[at + 2] as number) * (WAVES[u * 4 + 2] as number) +
+          (PAIRS[at + 3] as number) * (WAVES[u * 4 + 3] as number);
       }
     }
   }
@@ -126,7 +128,7 @@ function headOf(width: number, height: number): number[] {
 export function jpeg(width: number, height: number, pixels: Uint8Array): Uint8Array {
   const out = headOf(width, height);
   let [bits, filled] = [0, 0];
-  const write = ([code, length]: readonly [number, number]) => {
+  const write = ([code, length]: Code) => {
     bits = (bits << length) | code;
     filled += length;
     while (filled >= 8) {
@@ -138,8 +140,7 @@ export function jpeg(width: number, height: number, pixels: Uint8Array): Uint8Ar
     }
     bits &= (1 << filled) - 1;
   };
-  const writeNumber = (value: number, size: number) =>
-    write([value < 0 ? value + (1 << size) - 1 : value, size]);
+  const writeCode = (codes: readonly Code[], value: number) => write(codes[value] as Code);
 
   const block = new Float32Array(64);
   const half = new Float32Array(64);
@@ -157,14 +158,13 @@ export function jpeg(width: number, height: number, pixels: Uint8Array): Uint8Ar
         zeros++;
         continue;
       }
-      for (; zeros > 15; zeros -= 16) write(DETAIL_CODES[0xf0] as [number, number]);
+      for (; zeros > 15; zeros -= 16) writeCode(DETAIL_CODES, 0xf0);
       const size = 32 - Math.clz32(Math.abs(value));
-      const codes = step ? DETAIL_CODES : STEADY_CODES;
-      write(codes[zeros * 16 + size] as [number, number]);
-      if (size) writeNumber(value, size);
+      writeCode(step ? DETAIL_CODES : STEADY_CODES, zeros * 16 + size);
+      write([value < 0 ? value + (1 << size) - 1 : value, size]);
       zeros = 0;
     }
-    if (zeros) write(DETAIL_CODES[0] as [number, number]);
+    if (zeros) writeCode(DETAIL_CODES, 0);
   };
 
   for (let top = 0; top < height; top += 16) {
