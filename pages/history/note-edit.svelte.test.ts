@@ -53,6 +53,7 @@ test("a refused note stays to be saved, also when its page is left and opened ag
   const again = open("b");
   expect([again.text, again.changed]).toEqual(["new", true]);
   again.text = "old";
+  flushSync();
   leave();
   hear("");
   expect(open("b").text).toBe("");

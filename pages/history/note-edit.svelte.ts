@@ -1,9 +1,10 @@
 import { untrack } from "svelte";
+import { forget, recall, remember } from "../data/page-storage";
 
-/** By print: notes whose page was left before they were saved. */
-const unsaved = new Map<string, string>();
-
-/** A print's note as it is typed, while the server may change the one it has. */
+/**
+ * A print's note as it is typed, while the server may change the one it has. Until it is saved it
+ * outlives its page, and the application.
+ */
 export class NoteEdit {
   text = $state("");
   /** The note as the server last had it. */
@@ -14,10 +15,11 @@ export class NoteEdit {
       const note = said();
       untrack(() => this.#take(note));
     });
-    this.text = unsaved.get(jobId) ?? this.text;
-    $effect(() => () => {
-      if (this.changed) unsaved.set(jobId, this.text);
-      else unsaved.delete(jobId);
+    const key = `quarn.note.${jobId}`;
+    this.text = recall(key) ?? this.text;
+    $effect(() => {
+      if (this.changed) remember(key, this.text);
+      else forget(key);
     });
   }
 
