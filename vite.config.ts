@@ -79,7 +79,9 @@ export default defineConfig({
         test: {
           name: "modules",
           sequence: { groupOrder: 1 },
-          include: ["{bridge,shell,protocol,pages,standins,tools}/**/*.test.ts"],
+          include: [
+            "{bridge,shell,protocol,geometry,rules,engine,pages,standins,tools}/**/*.test.ts",
+          ],
           setupFiles: ["tools/jsdom.ts"],
         },
       },

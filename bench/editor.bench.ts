@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { BoxGeometry } from "three";
-import { read } from "../pages/view3d/part-mesh";
+import { read } from "../geometry/part-mesh";
 import type { Bed, BroughtPart } from "../protocol";
 import { openApplication } from "../tests/application";
 import type { Figure } from "./figure";

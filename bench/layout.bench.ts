@@ -1,8 +1,8 @@
 import { TorusKnotGeometry } from "three";
-import type { Action, EngineItem, LaidBed } from "../pages/editor/engine/records";
-import "../standins/engine/main";
-import { shadowOf } from "../standins/engine/shadow";
-import { matrixOf, STRAIGHT } from "../standins/engine/turn";
+import type { Action, EngineItem, LaidBed } from "../engine/records";
+import "../engine/main";
+import { shadowOf } from "../engine/shadow";
+import { matrixOf, STRAIGHT } from "../engine/turn";
 import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
 import { polygon, raised } from "../standins/quarn/mesh/shapes";
 import { writeStl } from "../standins/quarn/mesh/stl";

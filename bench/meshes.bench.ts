@@ -1,7 +1,7 @@
 import { EdgesGeometry } from "three";
 import { MeshBVH } from "three-mesh-bvh";
-import { creasesOf } from "../pages/view3d/crease-lines";
-import { read } from "../pages/view3d/part-mesh";
+import { creasesOf } from "../geometry/crease-lines";
+import { read } from "../geometry/part-mesh";
 import type { Figure } from "./figure";
 import { knot } from "./knot";
 import { median } from "./median";

@@ -1,8 +1,8 @@
-import { boxOf, read } from "../pages/view3d/part-mesh";
-import { areasOf } from "../pages/view3d/supports/areas";
+import { areasOf } from "../geometry/areas";
+import type { SupportWant } from "../geometry/held-triangles";
+import { facingDown, overhangs } from "../geometry/overhangs";
+import { boxOf, read } from "../geometry/part-mesh";
 import { estimateSupports } from "../pages/view3d/supports/estimate";
-import { facingDown, overhangs } from "../pages/view3d/supports/overhangs";
-import type { SupportWant } from "../pages/view3d/supports/wants";
 import type { Figure } from "./figure";
 import { knot } from "./knot";
 import { median } from "./median";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { block, stlOf } from "../pages/view3d/test-stl";
+import { block, stlOf } from "../geometry/test-stl";
 import { type Application, openApplication } from "./application";
 
 let app: Application;

@@ -14,7 +14,7 @@ import {
 import { dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { type OutputOptions, rolldown } from "rolldown";
-import { fileOf } from "../pages/editor/engine/program";
+import { fileOf } from "../engine/program";
 
 interface Target {
   /** Folders and files whose change calls for a new build. */
@@ -68,7 +68,7 @@ async function renewed(folder: string, make: (fresh: string) => Promise<void>): 
 
 const TARGETS: Record<string, Target> = {
   pages: {
-    from: ["pages", "vite.config.ts", "svelte.config.js"],
+    from: ["pages", "engine", "geometry", "rules", "vite.config.ts", "svelte.config.js"],
     makes: "build/pages/index.html",
     async build() {
       const { build } = await import("vite");
@@ -109,7 +109,7 @@ const TARGETS: Record<string, Target> = {
     build: () => program("standins/account/main.ts", "build/account/main.cjs", SHAPES),
   },
   engine: {
-    from: ["standins/engine", "pages/editor/engine", "pages/editor/letters.ts", "pages/view3d"],
+    from: ["engine", "geometry", "rules"],
     makes: "resources/engine/engine.wasm",
     async build() {
       const parts = `resources/engine/engine-${process.pid}.new`;
@@ -118,15 +118,7 @@ const TARGETS: Record<string, Target> = {
     },
   },
   quarn: {
-    from: [
-      "standins/quarn",
-      "standins/engine",
-      "pages/editor/engine/to-engine.ts",
-      "pages/editor/letters.ts",
-      "pages/editor/support-kinds.ts",
-      "pages/view3d/supports/overhangs.ts",
-      "pages/view3d/supports/wants.ts",
-    ],
+    from: ["standins/quarn", "engine", "geometry", "rules"],
     makes: "resources/bin/quarn",
     async build() {
       mkdirSync("resources/bin", { recursive: true });
@@ -144,7 +136,7 @@ const TARGETS: Record<string, Target> = {
 
 /** The layout engine's program, in the kind of file that a compiled one would have. */
 async function engineFile(): Promise<Uint8Array> {
-  const bundle = await rolldown({ input: "standins/engine/main.ts", platform: "browser" });
+  const bundle = await rolldown({ input: "engine/main.ts", platform: "browser" });
   const { output } = await bundle.generate({ format: "iife", minify: true });
   await bundle.close();
   return fileOf(output[0].code);

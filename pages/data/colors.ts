@@ -1,5 +1,5 @@
 import type { Catalog, CatalogColor, CatalogModel, SliceSettings, Tray } from "../../protocol";
-import { presetName } from "./names";
+import { presetName } from "../../rules/preset-names";
 
 /** Two colours closer than this, in steps of red, green and blue, count as the same. */
 const NEAR = 64;

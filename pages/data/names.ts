@@ -22,16 +22,6 @@ export function stripExt(name: string): string {
   return name.replace(/(\.gcode)?\.(3mf|stl|step|stp|obj|amf|gltf|glb|fbx)$/i, "");
 }
 
-/** A preset's name without " @" and the printer it is made for. */
-export function presetName(preset: string): string {
-  return preset.replace(/ @.*$/s, "");
-}
-
-/** A preset's name as it is for every printer model. */
-export function withoutModel(preset: string): string {
-  return preset.replace(/ @BBL.*$/s, "");
-}
-
 /** A name as short as a list wants it: up to the first dash or colon that parts it. */
 export function shortName(name: string): string {
   const whole = stripExt(name).trim();

@@ -1,5 +1,5 @@
 import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../protocol";
-import { withoutModel } from "../data/names";
+import { withoutModel } from "../../rules/preset-names";
 import { having } from "./having";
 import { colorFor, filamentIn, moveColor, NO_COLOR } from "./line-colors";
 import { withParts } from "./part-edits";

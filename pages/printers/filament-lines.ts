@@ -1,6 +1,6 @@
 import type { Catalog, Printer, Tray } from "../../protocol";
+import { presetName } from "../../rules/preset-names";
 import { filamentColors, sameColor } from "../data/colors";
-import { presetName } from "../data/names";
 import type { Choice } from "../kit/floating/search-choices";
 
 interface LineColor {

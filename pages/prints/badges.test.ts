@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedItemSchema, PartMarkMode, RegistryState, SlicePartSchema } from "../../protocol";
-import { behind, hasLines, itemBadges, linesOf, sliceBadges, stacked } from "./badges";
+import { BedItemSchema, RegistryState, SlicePartSchema } from "../../protocol";
+import { behind, itemBadges, sliceBadges } from "./badges";
 
 const item = (init: MessageInitShape<typeof BedItemSchema>) => create(BedItemSchema, init);
 const { KNOWN, UNKNOWN, CHANGED } = RegistryState;
@@ -50,26 +50,4 @@ test("a sliced plate's badges tell the copies, and parts without marks have none
     ["K1", "3 × lid"],
     ["V2", "box"],
   ]);
-});
-
-test("registry lines are cut as the part says", () => {
-  const marked = (version: PartMarkMode, code: PartMarkMode) =>
-    item({
-      registration: bracket.registration,
-      versionMark: { mode: version },
-      codeMark: { mode: code },
-    });
-  const { UNSPECIFIED, APART, OFF } = PartMarkMode;
-  expect(linesOf(bracket)).toMatchObject({
-    version: { text: "V2", apart: false },
-    codes: { text: "K7", apart: false },
-  });
-  const cases = [
-    [marked(APART, OFF), true, false],
-    [marked(OFF, OFF), false, false],
-    [marked(APART, UNSPECIFIED), true, true],
-    [item({ name: "x" }), false, false],
-  ] as const;
-  for (const [part, cut, under] of cases)
-    expect([hasLines(part), stacked(part)]).toEqual([cut, under]);
 });

@@ -1,12 +1,5 @@
-import {
-  type BedItem,
-  type MarkPlace,
-  type PartMark,
-  PartMarkMode,
-  type Registration,
-  RegistryState,
-  type SlicePart,
-} from "../../protocol";
+import { type BedItem, PartMarkMode, type Registration, type SlicePart } from "../../protocol";
+import { known } from "../../rules/registry-lines";
 import { stripExt } from "../data/names";
 
 export interface ShownBadge {
@@ -14,17 +7,6 @@ export interface ShownBadge {
   tone: "neutral" | "orange";
   tip: string;
 }
-
-/** What the part registry has of a part, to be cut into it. */
-export interface RegistryLine {
-  text: string;
-  /** Cut on its own, not under the part's id. */
-  apart: boolean;
-  place: MarkPlace | undefined;
-}
-
-/** A part as far as its registry lines go. */
-export type Marked = Pick<BedItem, "registration" | "versionMark" | "codeMark">;
 
 /** The ways a registry line is cut. */
 export const MODES = [
@@ -34,10 +16,6 @@ export const MODES = [
 ] as const;
 
 const join = (words: string[], by: string) => words.filter(Boolean).join(by);
-
-export function known(registration: Registration | undefined): registration is Registration {
-  return registration?.state === RegistryState.KNOWN;
-}
 
 export function badgeLabel(version: string, codes: string): string {
   return join([version, codes], " ");
@@ -103,31 +81,4 @@ export function behind(items: BedItem[]): { name: string; words: string }[] {
     entries.set(entryId, { name: stripExt(name), words });
   }
   return [...entries.values()];
-}
-
-function lineOf(text: string, mark: PartMark | undefined): RegistryLine | undefined {
-  if (!text || mark?.mode === PartMarkMode.OFF) return undefined;
-  return { text, apart: mark?.mode === PartMarkMode.APART, place: mark?.place };
-}
-
-export function linesOf({ registration, versionMark, codeMark }: Marked): {
-  version: RegistryLine | undefined;
-  codes: RegistryLine | undefined;
-} {
-  if (!known(registration)) return { version: undefined, codes: undefined };
-  return {
-    version: lineOf(registration.versionMark, versionMark),
-    codes: lineOf(registration.codeMark, codeMark),
-  };
-}
-
-export function hasLines(part: Marked): boolean {
-  const { version, codes } = linesOf(part);
-  return version !== undefined || codes !== undefined;
-}
-
-/** A line stands under the part's id. */
-export function stacked(part: Marked): boolean {
-  const { version, codes } = linesOf(part);
-  return [version, codes].some((line) => line && !line.apart);
 }

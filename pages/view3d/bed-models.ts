@@ -5,9 +5,9 @@ import {
   type Texture,
   Vector3,
 } from "three";
+import { geometryIn } from "../../geometry/part-mesh";
 import { blobBytes } from "../server/transport";
 import { textureOf } from "./drawn-texture";
-import { geometryIn } from "./part-mesh";
 
 /** A printer's bed as its maker drew it. */
 export interface Outline {

@@ -1,9 +1,9 @@
 import { Color, EdgesGeometry, Mesh, MeshStandardMaterial, TorusKnotGeometry } from "three";
 import { expect, test, vi } from "vitest";
-import { creasesOf } from "./crease-lines";
+import { creasesOf } from "../../geometry/crease-lines";
+import { geometryIn } from "../../geometry/part-mesh";
+import { block, stlOf } from "../../geometry/test-stl";
 import { Creases, creaseColor } from "./creases";
-import { geometryIn } from "./part-mesh";
-import { block, stlOf } from "./test-stl";
 
 /** Each line's ends, whichever comes first. */
 function linesOf(at: ArrayLike<number>): string[] {

@@ -7,7 +7,7 @@ import {
   type Mesh,
   type MeshStandardMaterial,
 } from "three";
-import { creasesOf } from "./crease-lines";
+import { creasesOf } from "../../geometry/crease-lines";
 import { luminance } from "./palette";
 
 const DARK = 0.12;

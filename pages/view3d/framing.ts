@@ -1,4 +1,5 @@
 import { type Box3, MathUtils, type PerspectiveCamera, Vector3 } from "three";
+import { UP } from "../../geometry/turns";
 
 type Edge = "left" | "right" | "top" | "bottom";
 
@@ -7,7 +8,6 @@ export type Insets = Record<Edge, number>;
 /** Where something lies over a view, from its top left corner, in px. */
 type Overlay = Record<Edge, number>;
 
-export const UP = new Vector3(0, 0, 1);
 /** From what is shown towards the camera: from the front, a little from the left and above. */
 export const VIEW = new Vector3(-0.5, -1, 0.9).normalize();
 export const NONE: Insets = { top: 0, right: 0, bottom: 0, left: 0 };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { block, stlOf } from "../../geometry/test-stl";
 import { KEEP, keepShown, partNow, partOf, takeBytes } from "./part-cache";
 import { Recent } from "./recent";
-import { block, stlOf } from "./test-stl";
 
 test("a mesh is fetched once for all, and what is shown outlives the rest", async () => {
   const fetched = vi.fn(async (_: string) => new Response(stlOf(block([0, 0, 0], [1, 1, 1]))));

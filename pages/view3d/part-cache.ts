@@ -1,6 +1,6 @@
 import type { BufferGeometry } from "three";
+import { type PartMesh, read } from "../../geometry/part-mesh";
 import { blobBytes } from "../server/transport";
-import { type PartMesh, read } from "./part-mesh";
 import { Recent } from "./recent";
 
 /** The most parts kept. */

@@ -11,10 +11,11 @@ import {
   Scene,
   type Vector3,
 } from "three";
+import { UP } from "../../geometry/turns";
 import { CameraFollow } from "./camera-follow";
 import { openContext } from "./context";
 import { followChoices } from "./follow-choices.svelte";
-import { UP, VIEW } from "./framing";
+import { VIEW } from "./framing";
 import { Lights } from "./lights";
 import { Overlays } from "./overlays";
 import { palette } from "./palette";

@@ -1,7 +1,7 @@
 import { type BedItem, type PartMarkMode, RegistryState } from "../../../protocol";
+import { stacked } from "../../../rules/registry-lines";
 import { tenth, USUAL_CAP } from "../../editor/marks/cap-height";
 import type { ItemMarks } from "../../editor/marks/item-marks.svelte";
-import { stacked } from "../../prints/badges";
 
 /** The marks that stand on a face of their own by the person's choice: the id's and the registry's lines. */
 export type Placed = "" | "version" | "codes";

@@ -1,5 +1,5 @@
 import type { Catalog, CatalogModel, Printer, SliceSettings, Target } from "../../../protocol";
-import { withoutModel } from "../../data/names";
+import { withoutModel } from "../../../rules/preset-names";
 import { printsOn, targetModels } from "../../data/targets";
 import { usualPreset } from "../../printers/filament-lines";
 

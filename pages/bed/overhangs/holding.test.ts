@@ -1,9 +1,9 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
+import { read } from "../../../geometry/part-mesh";
+import { block, stlOf } from "../../../geometry/test-stl";
 import { BedItemSchema, BedSchema, FindingCellsSchema, Supports } from "../../../protocol";
 import { patched } from "../../editor/part-edits";
-import { read } from "../../view3d/part-mesh";
-import { block, stlOf } from "../../view3d/test-stl";
 import { held, type Way } from "./holding";
 import { trianglesUnder } from "./triangles-under";
 

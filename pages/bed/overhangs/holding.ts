@@ -1,7 +1,7 @@
 import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
+import { kindOf } from "../../../rules/support-kinds";
 import type { Editor } from "../../editor/editor.svelte";
 import { type PartPatch, paintOn } from "../../editor/part-edits";
-import { kindOf } from "../../editor/support-kinds";
 import { partOf } from "../../view3d/part-cache";
 import { trianglesUnder } from "./triangles-under";
 

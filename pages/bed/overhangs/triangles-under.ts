@@ -1,8 +1,8 @@
 import { Box3, Vector3 } from "three";
+import { near, type PartMesh } from "../../../geometry/part-mesh";
+import { turnOf } from "../../../geometry/turns";
 import type { BedItem, FindingCells } from "../../../protocol";
-import { turnOf } from "../../editor/scene/turns";
 import { rotationOf } from "../../editor/view/plate-specs";
-import { near, type PartMesh } from "../../view3d/part-mesh";
 
 /** A triangle whose normal points down by less carries no support: it is over 60 degrees steep. */
 const DOWN = -0.5;

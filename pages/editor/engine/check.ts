@@ -1,6 +1,6 @@
-import type { Checked, Rectangle } from "./records";
+import { type CheckPlate, checkedBed } from "../../../engine/bed-records";
+import type { Checked, Rectangle } from "../../../engine/records";
 import { run } from "./run";
-import { type CheckPlate, checkedBed } from "./to-engine";
 
 export interface CheckAnswer {
   /** By part: why it cannot print where it is, such as "is off the plate". */

@@ -1,7 +1,7 @@
 import { resolveObjectURL } from "node:buffer";
 import { createContext, runInContext } from "node:vm";
 import { vi } from "vitest";
-import { fileOf } from "./program";
+import { fileOf } from "../../../engine/program";
 
 /** For tests: workers that really run their scripts, with this text as the engine's program. */
 export function useEngine(program: string): FakeWorker[] {

@@ -1,4 +1,5 @@
 import { create } from "@bufbuild/protobuf";
+import type { EngineMark, LaidBed, LaidItem, MarkFrame, Quaternion } from "../../../engine/records";
 import {
   type Bed,
   type BedItem,
@@ -10,7 +11,6 @@ import {
 } from "../../../protocol";
 import { keep } from "../../server/compare";
 import { plateLike } from "../plate-like";
-import type { EngineMark, LaidBed, LaidItem, MarkFrame, Quaternion } from "./records";
 
 /** A mark as the engine placed it. */
 export interface ItemMark {

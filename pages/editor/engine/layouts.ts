@@ -1,9 +1,9 @@
+import { engineBed, engineItem } from "../../../engine/bed-records";
+import type { Laid } from "../../../engine/records";
 import type { Bed, BedItem, Rotation } from "../../../protocol";
 import { back, rotationFrom } from "./from-engine";
 import { meshOf } from "./meshes";
-import type { Laid } from "./records";
 import { run } from "./run";
-import { engineBed, engineItem } from "./to-engine";
 
 /** Plates as a layout leaves them. */
 export interface Layout {
@@ -15,7 +15,7 @@ export interface Layout {
 }
 
 const setOf = (plates: Bed[], pool = false) => ({
-  beds: plates.map((plate) => engineBed(plate, pool)),
+  beds: plates.map((plate) => engineBed(plate, pool, meshOf)),
 });
 
 const keysOf = (plates: Bed[], adding: BedItem[] = []) =>
@@ -54,7 +54,12 @@ export async function orient(plates: Bed[], bed: string, ids: string[] = []): Pr
 /** Puts new parts where there is room. */
 export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise<Layout> {
   const { laid } = await run(
-    { op: "put", set: setOf(plates), bed, items: items.map(engineItem) },
+    {
+      op: "put",
+      set: setOf(plates),
+      bed,
+      items: items.map((item) => engineItem(item, meshOf(item))),
+    },
     keysOf(plates, items),
   );
   return layout(laid, plates, items);

@@ -1,18 +1,20 @@
 import { create } from "@bufbuild/protobuf";
+import { engineItem } from "../../../engine/bed-records";
 import { type BedItem, type MarkPlace, type TextMark, TextMarkSchema } from "../../../protocol";
 import { type ItemMark, itemMark, placeOf } from "./from-engine";
 import { meshOf } from "./meshes";
 import { run } from "./run";
-import { engineItem } from "./to-engine";
 
 export type Point = { x: number; y: number; z: number };
+
+const told = (item: BedItem) => engineItem(item, meshOf(item));
 
 const vector = ({ x, y, z }: Point) => ({ X: x, Y: y, Z: z });
 
 /** By part: its marks where the engine places them. */
 export async function marksOf(items: BedItem[]): Promise<Map<string, ItemMark[]>> {
   const { marks = {} } = await run(
-    { op: "marks", items: items.map(engineItem) },
+    { op: "marks", items: items.map(told) },
     items.map(meshOf),
     "marks",
   );
@@ -32,7 +34,7 @@ export async function markOnFace(
   const { place } = await run(
     {
       op: "markOnFace",
-      items: [engineItem(item)],
+      items: [told(item)],
       mark,
       point: vector(point),
       normal: vector(normal),
@@ -46,7 +48,7 @@ export async function markOnFace(
 /** The part's text marks, those without a place placed where they fit best. */
 export async function placeTexts(item: BedItem): Promise<TextMark[]> {
   const { textMarks = [] } = await run(
-    { op: "placeTexts", items: [engineItem(item)] },
+    { op: "placeTexts", items: [told(item)] },
     [meshOf(item)],
     "marks",
   );

@@ -1,9 +1,9 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
+import { checkedBed, engineBed } from "../../../engine/bed-records";
 import { BedItemSchema, BedSchema, BedState, RegistryState } from "../../../protocol";
 import { back } from "./from-engine";
-import { meshFor } from "./meshes";
-import { checkedBed, engineBed } from "./to-engine";
+import { meshFor, meshOf } from "./meshes";
 
 const item = create(BedItemSchema, {
   id: "item",
@@ -20,7 +20,7 @@ const sent = (value: unknown) => JSON.parse(JSON.stringify(value));
 
 test("what is not there is left out of what the engine is told", () => {
   meshFor("item", "hash", "Hook.stl");
-  expect(sent(engineBed(bare))).toEqual({
+  expect(sent(engineBed(bare, false, meshOf))).toEqual({
     id: "bed",
     room: { w: 256, h: 256, several: false },
     held: false,

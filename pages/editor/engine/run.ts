@@ -1,6 +1,6 @@
+import type { Action, Operation, Operations, Unanswered } from "../../../engine/records";
 import { takeBytes } from "../../view3d/part-cache";
 import { meshName } from "./meshes";
-import type { Action, Operation, Operations, Unanswered } from "./records";
 import { Runner, type SentMesh } from "./runner";
 
 /** Placing marks never waits behind a layout: each has a worker. */

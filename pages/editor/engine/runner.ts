@@ -1,4 +1,4 @@
-import { programIn } from "./program";
+import { programIn } from "../../../engine/program";
 import handler from "./worker.js?raw";
 
 export interface SentMesh {

@@ -4,7 +4,7 @@
 
   /** @type {(wasm: Uint8Array<ArrayBuffer>) => void} */
   let start;
-  /** @type {Promise<import("./records").Engine>} */
+  /** @type {Promise<import("../../../engine/records").Engine>} */
   const engine = new Promise((resolve) => {
     start = (wasm) => resolve(begin(wasm));
   });

@@ -1,6 +1,6 @@
 import { untrack } from "svelte";
 import type { BedItem, MarkPlace } from "../../../protocol";
-import { hasLines } from "../../prints/badges";
+import { hasLines } from "../../../rules/registry-lines";
 import type { ItemMark } from "../engine/from-engine";
 import { marksOf } from "../engine/marks";
 import { shown } from "../timed";

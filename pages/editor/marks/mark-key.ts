@@ -1,5 +1,5 @@
 import type { BedItem, MarkPlace } from "../../../protocol";
-import { linesOf, type RegistryLine } from "../../prints/badges";
+import { linesOf, type RegistryLine } from "../../../rules/registry-lines";
 
 const rounded = (value: number, digits: number) => Number(value.toFixed(digits));
 

@@ -1,5 +1,5 @@
 import { DoubleSide, Matrix4, Mesh, MeshBasicMaterial, RingGeometry, Vector3 } from "three";
-import { near } from "../../view3d/part-mesh";
+import { near } from "../../../geometry/part-mesh";
 import { drop, type Mark, overlay } from "../../view3d/supports/marks";
 import { type Painting, type Tool, taken } from "./brushes";
 import { hintAt } from "./hints";

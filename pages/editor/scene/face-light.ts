@@ -1,4 +1,4 @@
-import { flat } from "../../view3d/part-mesh";
+import { flat } from "../../../geometry/part-mesh";
 import { drop, type Mark, overlay } from "../../view3d/supports/marks";
 import type { Hit, Stage } from "./stage";
 

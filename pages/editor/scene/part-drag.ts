@@ -1,9 +1,8 @@
 import { Box3, Plane, Vector3 } from "three";
-import { UP } from "../../view3d/framing";
+import { round, UP } from "../../../geometry/turns";
 import type { PartView } from "./part-view";
 import type { Press } from "./pointer";
 import type { Hit, Stage } from "./stage";
-import { round } from "./turns";
 
 /** So far beside the plates a part can be dragged, in mm: towards the horizon, a pixel is miles. */
 const BESIDE = 100;

@@ -1,6 +1,6 @@
+import type { PartMesh } from "../../../geometry/part-mesh";
 import { message } from "../../data/formats";
 import { partOf } from "../../view3d/part-cache";
-import type { PartMesh } from "../../view3d/part-mesh";
 
 const SLOW_MESH = 3000;
 const MESH_TRIES = 3;

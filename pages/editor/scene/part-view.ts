@@ -1,16 +1,16 @@
 import { BoxGeometry, Mesh, Quaternion, Vector3 } from "three";
+import { type Footprint, turning } from "../../../geometry/footprint";
+import type { SupportRequest } from "../../../geometry/held-triangles";
+import type { Bounds } from "../../../geometry/outline";
+import type { PartMesh } from "../../../geometry/part-mesh";
+import { pickable } from "../../../geometry/triangles";
+import { turnOf } from "../../../geometry/turns";
 import { Creases } from "../../view3d/creases";
-import type { Bounds } from "../../view3d/outline";
 import { partMaterial } from "../../view3d/palette";
-import type { PartMesh } from "../../view3d/part-mesh";
-import type { SupportRequest } from "../../view3d/supports/wants";
-import { pickable } from "../../view3d/triangles";
-import { type Footprint, turning } from "../footprint";
 import { haloOf } from "./halo";
 import type { PlateSlot } from "./plate-slot";
 import type { PartShape } from "./records";
 import { type Lying, SupportMarks } from "./support-marks";
-import { turnOf } from "./turns";
 import { VolumeShapes } from "./volume-shapes";
 
 const RED = "#FF3B30";

@@ -1,8 +1,8 @@
 import { type Quaternion, Vector3 } from "three";
-import { squareYaw } from "../../view3d/outline";
+import { squareYaw } from "../../../geometry/outline";
+import { laidOn, normalYaw, round, turnOf } from "../../../geometry/turns";
 import type { PartView } from "./part-view";
 import type { PlaceChange } from "./records";
-import { laidOn, normalYaw, round, turnOf } from "./turns";
 
 /** Where a part stands as it is drawn now. */
 export function placeOf({ id, plate, shape: { x, y, yaw } }: PartView): PlaceChange {

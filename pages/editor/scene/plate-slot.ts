@@ -1,8 +1,8 @@
 import { BoxGeometry, Group, Mesh, MeshBasicMaterial, MeshStandardMaterial } from "three";
+import type { Rectangle } from "../../../engine/records";
 import type { Plate } from "../../view3d/plate";
 import type { Corner } from "../../view3d/plate-rows";
 import type { Viewer } from "../../view3d/viewer";
-import type { Rectangle } from "../engine/records";
 import type { PlateShape, PlateSpec } from "./records";
 
 const RED = "#FF3B30";

@@ -1,5 +1,5 @@
+import type { CheckPlate } from "../../../engine/bed-records";
 import type { CheckAnswer } from "../engine/check";
-import type { CheckPlate } from "../engine/to-engine";
 import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";
 

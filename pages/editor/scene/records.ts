@@ -1,10 +1,10 @@
 import type { Quaternion } from "three";
+import type { CheckPlate } from "../../../engine/bed-records";
+import type { Rectangle } from "../../../engine/records";
+import type { SupportWant } from "../../../geometry/held-triangles";
 import type { ReviewGeometry, VolumeKind } from "../../../protocol";
 import type { BedLook } from "../../view3d/plate";
-import type { SupportWant } from "../../view3d/supports/wants";
 import type { CheckAnswer } from "../engine/check";
-import type { Rectangle } from "../engine/records";
-import type { CheckPlate } from "../engine/to-engine";
 import type { MarkReports } from "./marks/mark-tool";
 
 // What the page gives the scene to draw, and what the scene tells it. Places are in mm on their plate.

@@ -1,9 +1,9 @@
 import type { Vector3 } from "three";
+import { holds } from "../../../geometry/held-triangles";
+import type { PartMesh } from "../../../geometry/part-mesh";
 import { partNow } from "../../view3d/part-cache";
-import type { PartMesh } from "../../view3d/part-mesh";
 import { type Corner, layOut, plateAt, plateUnder } from "../../view3d/plate-rows";
 import { SupportLayer } from "../../view3d/supports/layer";
-import { holds } from "../../view3d/supports/wants";
 import type { Viewer } from "../../view3d/viewer";
 import { readPart } from "./part-reads";
 import { PartView } from "./part-view";

@@ -1,4 +1,4 @@
-import { toggled } from "../../view3d/supports/areas";
+import { toggled } from "../../../geometry/areas";
 import { drop, type Mark, overlay } from "../../view3d/supports/marks";
 import { hintAt } from "./hints";
 import type { PartView } from "./part-view";

@@ -1,8 +1,8 @@
 import type { Mesh, Quaternion } from "three";
-import type { PartMesh } from "../../view3d/part-mesh";
-import { type Areas, areasOf } from "../../view3d/supports/areas";
+import { type Areas, areasOf } from "../../../geometry/areas";
+import { facingDown, overhangs } from "../../../geometry/overhangs";
+import type { PartMesh } from "../../../geometry/part-mesh";
 import { drop, type Mark, OVERHANG, overlay } from "../../view3d/supports/marks";
-import { facingDown, overhangs } from "../../view3d/supports/overhangs";
 import type { Paint } from "./records";
 
 export const PAINT = 0x34c759;

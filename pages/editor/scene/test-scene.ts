@@ -1,6 +1,6 @@
 import { Quaternion, Vector3 } from "three";
 import { vi } from "vitest";
-import { block, stlOf } from "../../view3d/test-stl";
+import { block, stlOf } from "../../../geometry/test-stl";
 import { Viewer } from "../../view3d/viewer";
 import { BedScene } from "./bed-scene";
 import type { BedSceneEvents, PartShape, PlateSpec } from "./records";

@@ -1,11 +1,11 @@
 import { Quaternion } from "three";
 import type { Bed, BedItem, Catalog } from "../../../protocol";
+import { angleIn, kindOf, thresholdFor } from "../../../rules/support-kinds";
 import { stripExt } from "../../data/names";
 import { lookOf, previewedAs } from "../../view3d/bed-looks";
 import { NEUTRAL } from "../../view3d/palette";
 import { meshOf } from "../engine/meshes";
 import type { PartShape, PlateShape, PlateSpec } from "../scene/records";
-import { angleIn, kindOf, thresholdFor } from "../support-kinds";
 
 /** In mm; where the printers' plate is not known. */
 const USUAL_SIDE = 256;

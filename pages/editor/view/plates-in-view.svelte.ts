@@ -1,6 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { tick, untrack } from "svelte";
 import { type Bed, RotationSchema } from "../../../protocol";
+import { thresholdFor } from "../../../rules/support-kinds";
 import { message } from "../../data/formats";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { live } from "../../server/live.svelte";
@@ -19,7 +20,6 @@ import type {
   Triple,
 } from "../scene/records";
 import { sliceCurrent, sliceFacts } from "../slice-facts.svelte";
-import { thresholdFor } from "../support-kinds";
 import { type SupportSource, sourceOf } from "../support-source";
 import { shown } from "../timed";
 import { warmParts } from "../warm";

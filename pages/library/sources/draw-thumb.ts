@@ -8,9 +8,10 @@ import {
   Sphere,
   Vector3,
 } from "three";
+import { geometryIn } from "../../../geometry/part-mesh";
+import { UP } from "../../../geometry/turns";
 import { openContext } from "../../view3d/context";
-import { UP, VIEW } from "../../view3d/framing";
-import { geometryIn } from "../../view3d/part-mesh";
+import { VIEW } from "../../view3d/framing";
 
 /** The picture's side, in pixels. */
 const SIDE = 96;

@@ -1,7 +1,7 @@
 import { Box3, Group, type Mesh, Scene, Vector3 } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
-import { read } from "../part-mesh";
-import { block, stlOf } from "../test-stl";
+import { read } from "../../../geometry/part-mesh";
+import { block, stlOf } from "../../../geometry/test-stl";
 import type { Viewer } from "../viewer";
 import { FileScene } from "./file-scene";
 

@@ -1,13 +1,13 @@
 import { BufferGeometry, Mesh, Quaternion, Vector3 } from "three";
+import type { SupportWant } from "../../../geometry/held-triangles";
+import { THRESHOLD } from "../../../geometry/overhangs";
+import { boxOf, type PartMesh } from "../../../geometry/part-mesh";
+import { pickable } from "../../../geometry/triangles";
 import { Creases } from "../creases";
 import { NEUTRAL, partMaterial } from "../palette";
-import { boxOf, type PartMesh } from "../part-mesh";
 import type { Plate } from "../plate";
 import { SupportLayer } from "../supports/layer";
 import { drop, type Mark, overhangMarks } from "../supports/marks";
-import { THRESHOLD } from "../supports/overhangs";
-import type { SupportWant } from "../supports/wants";
-import { pickable } from "../triangles";
 import type { Viewer } from "../viewer";
 import { boxAround, type PlateShape, plateUnder } from "./standing";
 

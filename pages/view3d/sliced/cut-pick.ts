@@ -1,5 +1,5 @@
 import { type BufferGeometry, type Intersection, type Mesh, type Raycaster, Vector3 } from "three";
-import { Triangles } from "../triangles";
+import { Triangles } from "../../../geometry/triangles";
 
 /** Has picks of a mesh that stands unmoved find what a cut at a height leaves of it, and its lid. */
 export function pickUnder(mesh: Mesh, cut: () => number): void {

@@ -1,9 +1,9 @@
 import { Box3, Mesh, MeshBasicMaterial, Plane, Vector3 } from "three";
+import { geometryIn } from "../../../geometry/part-mesh";
 import type { ReviewGeometry } from "../../../protocol";
 import { partColor } from "../../data/colors";
 import { creaseColor, creaseSet } from "../creases";
 import { partMaterial, SEE_THROUGH } from "../palette";
-import { geometryIn } from "../part-mesh";
 import { type BedLook, type Plate, THICKNESS } from "../plate";
 import { Viewer } from "../viewer";
 import { pickUnder } from "./cut-pick";

@@ -1,5 +1,5 @@
 import { MathUtils, type PerspectiveCamera, Quaternion, Vector3 } from "three";
-import { UP } from "../framing";
+import { UP } from "../../../geometry/turns";
 import { type Place, place, sphereOf } from "./sphere";
 
 /** A point of the page, in px. */

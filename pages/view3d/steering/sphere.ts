@@ -1,5 +1,5 @@
 import { MathUtils, type PerspectiveCamera, Vector3 } from "three";
-import { UP } from "../framing";
+import { UP } from "../../../geometry/turns";
 
 /** A place around what the camera looks at, in the units and radians of the scene. */
 export interface Place {

@@ -1,6 +1,6 @@
 import { Vector3 } from "three";
+import type { SupportEstimate } from "../../../geometry/held-triangles";
 import { cellAt, type Grid, ROOM, type Spans } from "./grid";
-import type { SupportEstimate } from "./wants";
 
 /** Where a branch touches the part, and the height of the surface below. */
 interface Contact {

@@ -1,5 +1,5 @@
+import type { SupportEstimate } from "../../../geometry/held-triangles";
 import type { Grid, Spans } from "./grid";
-import type { SupportEstimate } from "./wants";
 
 /** In mm. Turned faces are never quite flat; steps as low as this are none. */
 const STEP = 1e-3;

@@ -1,10 +1,10 @@
 import { Quaternion, Vector3 } from "three";
 import { expect, test } from "vitest";
-import { read } from "../part-mesh";
-import { block, stlOf } from "../test-stl";
+import { holds, type SupportWant } from "../../../geometry/held-triangles";
+import type { Turn } from "../../../geometry/overhangs";
+import { read } from "../../../geometry/part-mesh";
+import { block, stlOf } from "../../../geometry/test-stl";
 import { estimateSupports } from "./estimate";
-import type { Turn } from "./overhangs";
-import { holds, type SupportWant } from "./wants";
 
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };
 const NORMAL: SupportWant = {

@@ -1,8 +1,12 @@
+import {
+  heldTriangles,
+  type SupportEstimate,
+  type SupportRequest,
+} from "../../../geometry/held-triangles";
+import { heightOf, type Turn, uprightOf } from "../../../geometry/overhangs";
 import { branches } from "./branches";
 import { columns } from "./columns";
 import { gridOf, Heights, ROOM, type Spans } from "./grid";
-import { heightOf, type Turn, uprightOf } from "./overhangs";
-import { heldTriangles, type SupportEstimate, type SupportRequest } from "./wants";
 
 export const NONE: SupportEstimate = { body: new Float32Array(), lines: new Float32Array() };
 

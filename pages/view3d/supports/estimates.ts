@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry } from "three";
+import type { SupportRequest } from "../../../geometry/held-triangles";
 import { estimateSupports } from "./estimate";
-import type { SupportRequest } from "./wants";
 
 /** With more estimates than this, the oldest that no part carries go. */
 const KEEP = 128;

@@ -1,11 +1,11 @@
 import { create } from "@bufbuild/protobuf";
 import { Group, type Mesh, Object3D } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
+import type { SupportRequest, SupportWant } from "../../../geometry/held-triangles";
+import { read } from "../../../geometry/part-mesh";
+import { block, stlOf } from "../../../geometry/test-stl";
 import { ReviewGeometrySchema } from "../../../protocol";
-import { read } from "../part-mesh";
-import { block, stlOf } from "../test-stl";
 import { SupportLayer } from "./layer";
-import type { SupportRequest, SupportWant } from "./wants";
 
 const part = read(stlOf(block([0, 0, 10], [10, 10, 12])));
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };

@@ -8,10 +8,10 @@ import {
   type Object3D,
   Quaternion,
 } from "three";
+import type { SupportRequest } from "../../../geometry/held-triangles";
 import type { ReviewGeometry } from "../../../protocol";
 import { type Drawn, Estimates, keyOf, liesAlike } from "./estimates";
 import { supportLines } from "./review";
-import type { SupportRequest } from "./wants";
 
 export const SUPPORT = 0x1f8fff;
 

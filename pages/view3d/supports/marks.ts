@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry, DoubleSide, Mesh, MeshBasicMaterial } from "three";
-import type { PartMesh } from "../part-mesh";
-import { type Areas, areasOf } from "./areas";
-import { overhangs, type Turn } from "./overhangs";
+import { type Areas, areasOf } from "../../../geometry/areas";
+import { overhangs, type Turn } from "../../../geometry/overhangs";
+import type { PartMesh } from "../../../geometry/part-mesh";
 
 export const OVERHANG = 0xff9500;
 

@@ -1,12 +1,12 @@
 import { create } from "@bufbuild/protobuf";
 import { isScadFile, isZipFile } from "../../../bridge/file-names";
 import type { UploadResult } from "../../../bridge/records";
+import type { PartMesh } from "../../../geometry/part-mesh";
 import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
 import { live } from "../../server/live.svelte";
 import { library } from "../../server/transport";
 import { partOf } from "../../view3d/on-demand";
-import type { PartMesh } from "../../view3d/part-mesh";
 
 /** The tab that holds everything but opened files. */
 export const HOME = "home";

@@ -1,14 +1,14 @@
 // The layout engine as the pages have it: where parts go, what cannot print where it lies, and
 // where marks are cut.
 import { create } from "@bufbuild/protobuf";
-import type { EngineMark, Rectangle } from "../../../pages/editor/engine/records";
-import { engineBed, engineItem } from "../../../pages/editor/engine/to-engine";
+import { engineBed, engineItem } from "../../../engine/bed-records";
+import { check } from "../../../engine/check";
+import { put } from "../../../engine/layouts";
+import { marks } from "../../../engine/marks/marks";
+import { Meshes } from "../../../engine/meshes";
+import type { EngineMark, Rectangle } from "../../../engine/records";
+import { STRAIGHT } from "../../../engine/turn";
 import { type Bed, type BedItem, PlacementSchema } from "../../../protocol";
-import { check } from "../../engine/check";
-import { put } from "../../engine/layouts";
-import { marks } from "../../engine/marks/marks";
-import { Meshes } from "../../engine/meshes";
-import { STRAIGHT } from "../../engine/turn";
 
 /** Files by their hashes. */
 export type Files = ReadonlyMap<string, Uint8Array>;
@@ -62,4 +62,4 @@ export function checked(
 
 /** By part: what is cut into it, and where. */
 export const marksOn = (items: readonly BedItem[], meshes: Meshes): Record<string, EngineMark[]> =>
-  marks({ items: items.map(engineItem) }, meshes).marks;
+  marks({ items: items.map((item) => engineItem(item)) }, meshes).marks;

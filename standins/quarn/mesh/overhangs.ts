@@ -1,5 +1,5 @@
-import { facesOf } from "../../../pages/view3d/faces";
-import { type Facets, overhangs as hangingOf } from "../../../pages/view3d/supports/overhangs";
+import { facesOf } from "../../../geometry/faces";
+import { type Facets, overhangs as hangingOf } from "../../../geometry/overhangs";
 import { crossOf, type Soup } from "./soup";
 
 /** Squares over the plate: cell (i, j) is number j · nx + i. */

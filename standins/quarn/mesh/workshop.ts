@@ -1,5 +1,5 @@
 import type { Manifold, ManifoldToplevel } from "manifold-3d";
-import { firstAlike } from "../../../pages/view3d/first-alike";
+import { firstAlike } from "../../../geometry/first-alike";
 import type { Soup } from "./soup";
 
 export type Solid = Manifold;

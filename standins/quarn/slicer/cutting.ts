@@ -1,5 +1,5 @@
 import type { ManifoldToplevel } from "manifold-3d";
-import type { EngineMark } from "../../../pages/editor/engine/records";
+import type { EngineMark } from "../../../engine/records";
 import { type BedItem, type ItemVolume, VolumeKind } from "../../../protocol";
 import type { Soup } from "../mesh/soup";
 import { originsIn, type Solid, solidOf, soupOf } from "../mesh/workshop";

@@ -1,6 +1,6 @@
 import type { CrossSection, ManifoldToplevel, Vec2 } from "manifold-3d";
-import type { MarkFrame, Vector } from "../../../pages/editor/engine/records";
-import { LINE_PITCH, lettersOf } from "../../../pages/editor/letters";
+import type { MarkFrame, Vector } from "../../../engine/records";
+import { LINE_PITCH, lettersOf } from "../../../geometry/letters";
 import type { Solid } from "../mesh/workshop";
 
 /** Strokes from point to point, each told by two digits: 0 to 4 across and 0 to 6 up. */

@@ -1,6 +1,6 @@
-import { kindOf, thresholdFor } from "../../../pages/editor/support-kinds";
-import { heldTriangles } from "../../../pages/view3d/supports/wants";
+import { heldTriangles } from "../../../geometry/held-triangles";
 import { type Bed, type BedItem, type Catalog, VolumeKind } from "../../../protocol";
+import { kindOf, thresholdFor } from "../../../rules/support-kinds";
 import { cellMiddle, facetsOf, LYING, overhangs, type Place, placesOf } from "../mesh/overhangs";
 import { isInside, type Soup } from "../mesh/soup";
 import { supportLines, supportVolume, type Toolpath } from "./supports";

@@ -1,5 +1,5 @@
 import type { MessageInitShape } from "@bufbuild/protobuf";
-import type { EngineMark } from "../../../pages/editor/engine/records";
+import type { EngineMark } from "../../../engine/records";
 import type { Bed, Catalog, Placement, SliceSummarySchema } from "../../../protocol";
 import { checked, type Files, laidOut, marksOn, meshesOf } from "../beds/laying";
 import { readStl } from "../mesh/stl";

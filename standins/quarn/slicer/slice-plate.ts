@@ -1,6 +1,6 @@
 import { setImmediate as turn } from "node:timers/promises";
 import { create, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
-import type { EngineMark, Rectangle } from "../../../pages/editor/engine/records";
+import type { EngineMark, Rectangle } from "../../../engine/records";
 import {
   type Bed,
   type BedItem,

@@ -1,4 +1,4 @@
-import type { EngineMark } from "../../../pages/editor/engine/records";
+import type { EngineMark } from "../../../engine/records";
 import type { Bed, BedItem } from "../../../protocol";
 
 /** What does not hold on a plate without glue, and what sticks to it for good. */

@@ -1,4 +1,4 @@
-import { LINE_PITCH, lettersOf } from "../../letters";
+import { LINE_PITCH, lettersOf } from "../../../../geometry/letters";
 
 export const MARK = 0xffa21a;
 /** Of a mark that cannot be cut as it is. */

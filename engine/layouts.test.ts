@@ -1,0 +1,114 @@
+import { expect, test } from "vitest";
+import { polygon, raised } from "../standins/quarn/mesh/shapes";
+import { writeStl } from "../standins/quarn/mesh/stl";
+import { arrange, put } from "./layouts";
+import { Meshes } from "./meshes";
+import type { EngineBed, EngineItem, Laid } from "./records";
+
+const meshes = new Meshes();
+const ell = [
+  [0, 0],
+  [60, 0],
+  [60, 20],
+  [20, 20],
+  [20, 60],
+  [0, 60],
+] as const;
+meshes.take("ell", writeStl(raised(polygon(ell), 10)));
+for (const [key, w, h] of [
+  ["square", 62, 62],
+  ["slab", 200, 200],
+  ["huge", 300, 280],
+  ["stick", 300, 15],
+] as const) {
+  meshes.take(
+    key,
+    writeStl(
+      raised(
+        polygon([
+          [0, 0],
+          [w, 0],
+          [w, h],
+          [0, h],
+        ]),
+        10,
+      ),
+    ),
+  );
+}
+
+let made = 0;
+const items = (mesh: string, count = 1, more: Partial<EngineItem> = {}): EngineItem[] =>
+  Array.from({ length: count }, () => ({
+    ...{ id: `${mesh} ${++made}`, part: mesh, mesh, name: "" },
+    marks: { engrave: false, uid: "", text: "", choice: 0, depth: 0, textMarks: [] },
+    ...more,
+  }));
+const bed = (id: string, items: EngineItem[], more: Partial<EngineBed> = {}): EngineBed => ({
+  ...{ id, room: { w: 256, h: 256, several: false }, held: true, items },
+  ...more,
+});
+const arranged = (beds: EngineBed[], how: { byPart?: boolean; every?: boolean } = {}) =>
+  arrange({ set: { beds }, bed: "a", ids: [], byPart: false, every: false, ...how }, meshes);
+/** By plate: what lies on it. */
+const meshesOn = ({ set }: Laid) =>
+  set.beds.map(({ id, like, items }) => [
+    like ? `like ${like}` : id,
+    ...items.map((it) => it.id.split(" ")[0]),
+  ]);
+
+test("24 L shapes are nested on one plate", () => {
+  expect(arranged([bed("a", items("ell", 24))]).set.beds).toHaveLength(1);
+});
+
+test("what does not fit goes on new plates, and a little less room that would save one is told", () => {
+  const laid = arranged([bed("a", items("square", 16)), bed("b", items("slab"))]);
+  expect(laid.set.beds.map(({ id, like, items }) => [like ?? id, items.length])).toEqual([
+    ["a", 9],
+    ["b", 1],
+    ["a", 7],
+  ]);
+  expect(laid).toMatchObject({ closer: 2, note: expect.stringContaining("2 mm") });
+  expect(arranged([bed("a", items("square", 17))])).not.toHaveProperty("closer");
+});
+
+test("every held plate is pooled on as few as it takes, or by part", () => {
+  const beds = () => [
+    bed("a", items("square", 2)),
+    bed("printing", items("square"), { held: false }),
+    bed("b", [...items("ell"), ...items("square")]),
+    bed("c", []),
+  ];
+  expect(meshesOn(arranged(beds(), { every: true }))).toEqual([
+    ["a", "square", "square", "ell", "square"],
+    ["printing", "square"],
+  ]);
+  expect(meshesOn(arranged(beds(), { byPart: true }))).toEqual([
+    ["a", "square", "square", "square"],
+    ["printing", "square"],
+    ["b", "ell"],
+  ]);
+});
+
+test("a part larger than the plate is laid there alone, and a long one askew", () => {
+  const laid = arranged([bed("a", [...items("square"), ...items("huge"), ...items("stick")])]);
+  expect(meshesOn(laid)).toEqual([
+    ["a", "square", "stick"],
+    ["like a", "huge"],
+  ]);
+  expect(laid.set.beds[1]?.items[0]?.place).toEqual({ x: -22, y: -12, yaw: 0 });
+});
+
+test("new parts go around what is there, turned as their like; whatever had no place gets one", () => {
+  const there = items("ell", 1, { place: { x: 98, y: 98, yaw: 90 } });
+  const adding = items("ell", 2);
+  const loose = items("square");
+  const { set } = put(
+    { set: { beds: [bed("a", there), bed("b", loose)] }, bed: "a", items: adding },
+    meshes,
+  );
+  const [a, b] = set.beds;
+  expect(a?.items.map(({ place }) => place?.yaw)).toEqual([90, 90, 90]);
+  expect(a?.items[0]?.place).toEqual(there[0]?.place);
+  expect(b?.items[0]?.place).toEqual({ x: 97, y: 97, yaw: 0 });
+});

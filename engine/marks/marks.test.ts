@@ -1,0 +1,96 @@
+import { expect, test } from "vitest";
+import { disc, pierced, polygon, raised, rounded } from "../../standins/quarn/mesh/shapes";
+import { joined, moved } from "../../standins/quarn/mesh/soup";
+import { writeStl } from "../../standins/quarn/mesh/stl";
+import { Meshes } from "../meshes";
+import type { EngineItem, EngineMark } from "../records";
+import { Refusal } from "../refusal";
+import { markOnFace, marks, placeTexts } from "./marks";
+
+const meshes = new Meshes();
+const base = polygon([
+  [0, 0],
+  [60, 0],
+  [60, 20],
+  [0, 20],
+]);
+meshes.take("block", writeStl(raised(base, 30)));
+meshes.take("holed", writeStl(raised(pierced(base, disc(30, 10, 3)), 4)));
+// As many files have it: two solids, one pushed into the other.
+const post = moved(raised(rounded(22, 2, 16, 16, 2), 20), 0, 0, 2);
+meshes.take("post", writeStl(joined([raised(base, 4), post])));
+meshes.take("small", writeStl(raised(rounded(0, 0, 14, 14, 1), 8)));
+
+const item = (mesh: string, marks: Partial<EngineItem["marks"]> = {}): EngineItem => ({
+  ...{ id: mesh, part: mesh, mesh, name: "" },
+  marks: { engrave: true, uid: "k7m2p", text: "", choice: 0, depth: 0, textMarks: [], ...marks },
+});
+const marksOf = (one: EngineItem) => marks({ items: [one] }, meshes).marks[one.id] as EngineMark[];
+/** Of a mark on a face that looks to the front or up: from where to where it goes on the part. */
+const reach = ({ place, width = 0, height = 0 }: EngineMark) => {
+  const { X = 0, Y = 0, Z = 0 } = place?.Origin ?? {};
+  const up = place?.Normal.Z ? Y : Z;
+  return { x0: X, x1: X + width, y0: up, y1: up + height };
+};
+
+test("the id and what stands under it are one mark, straight in the middle of the largest face", () => {
+  const version = { text: "V2", apart: false };
+  const codes = { text: "A17", apart: true };
+  const [id, line, ...others] = marksOf(item("block", { text: "Left", version, codes }));
+  expect(others).toEqual([]);
+  expect(id).toMatchObject({ id: "", uid: true, text: "K7M2P\nLeft\nV2", face: "front" });
+  expect(id?.height).toBeCloseTo(3.5 * (1 + 2 * 1.7));
+  expect(id?.place).toMatchObject({ U: { X: 1, Y: 0, Z: 0 }, Normal: { Y: -1 }, CapHeight: 3.5 });
+  const { x0, x1, y0, y1 } = reach(id as EngineMark);
+  expect([x0 + x1, y0 + y1].map(Math.round)).toEqual([60, 30]);
+  // On its own, and clear of the other.
+  expect(line).toMatchObject({ id: "codes", uid: false, text: "A17", face: "front" });
+  const own = reach(line as EngineMark);
+  expect(own.y0 > y1 + 1 || own.y1 < y0 - 1 || own.x0 > x1 + 1 || own.x1 < x0 - 1).toBe(true);
+});
+
+test("a mark keeps off holes, and says so when a person put it on one or no face has room", () => {
+  const [id] = marksOf(item("holed")) as [EngineMark];
+  const { x0, x1 } = reach(id);
+  expect(x1 < 27 || x0 > 33).toBe(true);
+
+  const onHole = { ...id.place, Origin: { X: 25, Y: 8, Z: 4 } } as EngineMark["place"];
+  const [kept] = marksOf(item("holed", { place: onHole }));
+  expect(kept).toMatchObject({ place: onHole, problem: expect.stringMatching(/^It does not lie/) });
+
+  const [none] = marksOf(item("small"));
+  expect(none?.place).toBeUndefined();
+  expect(none?.problem).toMatch(/^No flat face has room/);
+});
+
+test("a pressed face takes the mark as near as it can and as small as it must", () => {
+  const press = (mesh: string, x: number, z: number) =>
+    markOnFace(
+      {
+        items: [item(mesh)],
+        mark: "",
+        point: { X: x, Y: 5, Z: z },
+        normal: { X: 0, Y: 0, Z: 1 },
+      },
+      meshes,
+    ).place;
+  expect(press("holed", 58, 4)).toMatchObject({ CapHeight: 3.5, Normal: { Z: 1 } });
+  expect(press("holed", 58, 4).Origin.X).toBeGreaterThan(38);
+  expect(press("post", 25, 4).Origin.X).toBeLessThan(22 - 4);
+  expect(press("small", 7, 8).CapHeight).toBeLessThan(3);
+  expect(() => press("holed", 58, 2)).toThrow(Refusal);
+});
+
+test("only texts without a place are given one", () => {
+  const placed = marksOf(item("block"))[0]?.place;
+  const texts = [
+    { id: "a", text: "Left", place: placed },
+    { id: "b", text: "Right" },
+  ];
+  const { textMarks } = placeTexts({ items: [item("block", { textMarks: texts })] }, meshes);
+  expect(textMarks[0]).toEqual(texts[0]);
+  expect(textMarks[1]?.place).toBeDefined();
+  expect(marksOf(item("block", { textMarks })).map(({ problem }) => problem)).toEqual(
+    Array(3).fill(undefined),
+  );
+});

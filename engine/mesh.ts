@@ -1,0 +1,101 @@
+import { facesOf } from "../geometry/faces";
+import { hullOf, type Outline } from "../geometry/outline";
+import type { Facets } from "../geometry/overhangs";
+import { bestTurn } from "./best-turn";
+import { distinctPoints } from "./distinct-points";
+import type { Quaternion } from "./records";
+import { type Solid, solidOf } from "./solid";
+import { squareTurn } from "./square-turn";
+import { Stance } from "./stance";
+import { matrixOf } from "./turn";
+
+/** The most stances kept of a mesh; a drag that turns a part makes a new one at each move. */
+const MOST = 48;
+
+/** A part's shape in its own frame. */
+export class Mesh {
+  #facets: (Facets & { planes: Float32Array }) | undefined;
+  #points: Float32Array | undefined;
+  #solid: Solid | undefined;
+  #best: Quaternion | undefined;
+  readonly #stances = new Map<string, Stance>();
+  readonly #squares = new Map<string, number>();
+
+  /** Three corners a triangle, nine numbers. */
+  constructor(readonly corners: Float32Array) {}
+
+  get facets(): Facets & { planes: Float32Array } {
+    this.#facets ??= { triangles: this.corners.length / 9, ...facesOf(this.corners) };
+    return this.#facets;
+  }
+
+  /** Its corners, each once. */
+  get points(): Float32Array {
+    this.#points ??= distinctPoints(this.corners);
+    return this.#points;
+  }
+
+  get solid(): Solid {
+    this.#solid ??= solidOf(this.corners);
+    return this.#solid;
+  }
+
+  /** The turn at which it prints best. */
+  get best(): Quaternion {
+    this.#best ??= bestTurn(this);
+    return this.#best;
+  }
+
+  /** How it stands, turned by the rotation and then by yaw. */
+  stance(rotation: Quaternion, yaw: number): Stance {
+    return kept(this.#stances, rotation, yaw, () => {
+      return new Stance(yaw, this.corners, matrixOf(rotation, yaw));
+    });
+  }
+
+  /** The yaw at which it lies square to its plate. */
+  square(rotation: Quaternion): number {
+    return kept(this.#squares, rotation, 0, () => squareTurn(this.outline(rotation)));
+  }
+
+  /** Its convex outline, seen from above. */
+  outline(rotation: Quaternion): Outline {
+    const [xx, xy, xz, yx, yy, yz] = matrixOf(rotation);
+    const { points } = this;
+    const above = new Float64Array((points.length / 3) * 2);
+    for (let i = 0, o = 0; i < points.length; i += 3, o += 2) {
+      const x = points[i] as number;
+      const y = points[i + 1] as number;
+      const z = points[i + 2] as number;
+      above[o] = xx * x + xy * y + xz * z;
+      above[o + 1] = yx * x + yy * y + yz * z;
+    }
+    return hullOf(above);
+  }
+}
+
+/** The value for a turn, made when it is first asked for. */
+function kept<T>(values: Map<string, T>, rotation: Quaternion, yaw: number, make: () => T): T {
+  const { X, Y, Z, W } = rotation;
+  const key = [X, Y, Z, W, yaw].map((number) => number.toFixed(6)).join();
+  const known = values.get(key);
+  if (known !== undefined) return known;
+  if (values.size >= MOST) values.clear();
+  const value = make();
+  values.set(key, value);
+  return value;
+}
+
+/** What a part without a mesh counts as: a cube of 10 mm. */
+export function cube(): Mesh {
+  const corner = (i: number) => [(i & 1) * 10, ((i >> 1) & 1) * 10, (i >> 2) * 10];
+  const sides = ["0231", "4576", "0154", "2673", "0462", "1375"];
+  return new Mesh(
+    new Float32Array(
+      sides.flatMap((side) => {
+        const [a = 0, b = 0, c = 0, d = 0] = [...side].map(Number);
+        return [a, b, c, a, c, d].flatMap(corner);
+      }),
+    ),
+  );
+}
