@@ -8,9 +8,6 @@ import { folders as folderService } from "./transport";
 /** Up to this many changed beds are read by themselves, more lead to a read of all. */
 const MANY_BEDS = 12;
 
-/** How soon folders that could not be read are asked for again. */
-const RETRY_MS = 5000;
-
 /** Every bed and folder, kept current by reading the beds that the stream tells of. */
 export class LiveBeds {
   readonly beds = new Slot(COPIES.beds);
@@ -20,7 +17,6 @@ export class LiveBeds {
   #heard = new Set<string>();
   /** The next read must be of all beds. */
   #everything = true;
-  #retry: ReturnType<typeof setTimeout> | undefined;
 
   /** The stream told of a changed bed or folder, or of several when the id is empty. */
   hear(id: string): void {
@@ -42,15 +38,10 @@ export class LiveBeds {
       return this.beds.request(this.#read);
     }
     this.#everything = true;
-    await Promise.all([this.beds.request(this.#read), this.#readFolders()]);
-  }
-
-  /** Nothing tells of a folder's change twice, so its read is owed until one has succeeded. */
-  async #readFolders(): Promise<void> {
-    clearTimeout(this.#retry);
-    await this.folders.request(async () => (await folderService.listFolders({})).folders);
-    clearTimeout(this.#retry);
-    if (this.folders.problem) this.#retry = setTimeout(() => this.#readFolders(), RETRY_MS);
+    await Promise.all([
+      this.beds.request(this.#read),
+      this.folders.request(async () => (await folderService.listFolders({})).folders),
+    ]);
   }
 
   /**

@@ -91,6 +91,21 @@ test("a window that comes back reads again only what is old", async () => {
   expect(load).toHaveBeenCalledTimes(2);
 });
 
+test("a read that failed is tried again until one succeeds, for as long as it is shown", async () => {
+  const load = vi.fn(async () => "found");
+  load.mockRejectedValueOnce(new Error("lost")).mockRejectedValueOnce(new Error("lost"));
+  const reader = mount(() => ({ key: "lost", load }));
+  await settle(14_000);
+  expect([reader.data, load.mock.calls.length]).toEqual([undefined, 2]);
+  await settle(60_000);
+  expect([reader.data, load.mock.calls.length]).toEqual(["found", 3]);
+  load.mockRejectedValueOnce(new Error("lost"));
+  await reader.refresh();
+  unmount();
+  await settle(60_000);
+  expect(load).toHaveBeenCalledTimes(4);
+});
+
 test("an unchanged answer redraws nothing but its age", async () => {
   const reader = mount(() => ({ key: "same", load: async () => [{ id: "a" }] }));
   await settle();

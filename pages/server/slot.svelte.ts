@@ -8,6 +8,10 @@ import { trouble } from "./freshness";
 /** How many slots are kept when nobody uses them. */
 const KEPT = 150;
 
+/** A read that failed is tried again after this, then after ever longer waits up to the longest. */
+const RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
+
 export type Load<T> = () => Promise<T>;
 
 interface Change<T> {
@@ -18,7 +22,8 @@ interface Change<T> {
 
 /**
  * A list or record of the server: its last answer, the person's changes laid over it, and how the
- * last read went. A failed read leaves what is shown.
+ * last read went. A failed read leaves what is shown, and is owed until one has succeeded: nothing
+ * else may ever tell of the change that it was to bring.
  */
 export class Slot<T> {
   #answer = $state.raw<T>();
@@ -38,8 +43,8 @@ export class Slot<T> {
   /** The server does not have it. */
   missing = $state(false);
 
-  /** How many readers follow it now. */
-  users = 0;
+  /** How many follow it now: whoever made it, or the readers of one that is shared. */
+  users = 1;
   load: Load<T> | undefined;
   /** A read is out. */
   reading = false;
@@ -47,6 +52,8 @@ export class Slot<T> {
   #asked = 0;
   #again = false;
   #done = Promise.resolve();
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  #retryWait = RETRY_MS;
   readonly #copy: Copy<T> | undefined;
 
   constructor(copy?: Copy<T>) {
@@ -89,6 +96,7 @@ export class Slot<T> {
     if (firstDrawing()) await firstDrawing();
     while (this.#again && this.load) {
       this.#again = false;
+      clearTimeout(this.#retry);
       const read = ++this.#asked;
       try {
         this.#settle(await this.load(), read);
@@ -108,6 +116,7 @@ export class Slot<T> {
     this.problem = "";
     this.detail = "";
     this.missing = false;
+    this.#retryWait = RETRY_MS;
     if (this.#copy) saveSoon(this.#copy, () => this.said);
   }
 
@@ -116,6 +125,15 @@ export class Slot<T> {
     this.problem = problem;
     this.detail = detail;
     this.missing = error instanceof ConnectError && error.code === Code.NotFound;
+    // That there is none is an answer too.
+    if (!this.missing) this.#owe();
+  }
+
+  #owe(): void {
+    this.#retry = setTimeout(() => {
+      if (this.users > 0 && this.load) this.request(this.load);
+    }, this.#retryWait);
+    this.#retryWait = Math.min(this.#retryWait * 2, LONGEST_RETRY_MS);
   }
 
   /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
@@ -144,7 +162,7 @@ const slots = new Map<string, Slot<unknown>>();
 
 /** The one slot of a key, which all its readers share. */
 export function slotFor<T>(key: string): Slot<T> {
-  const slot = slots.get(key) ?? detached(() => new Slot<unknown>(copyFor(key)));
+  const slot = slots.get(key) ?? detached(() => sharedSlot(key));
   slots.delete(key);
   slots.set(key, slot);
   if (slots.size > KEPT) {
@@ -155,6 +173,12 @@ export function slotFor<T>(key: string): Slot<T> {
     }
   }
   return slot as Slot<T>;
+}
+
+function sharedSlot(key: string): Slot<unknown> {
+  const slot = new Slot<unknown>(copyFor(key));
+  slot.users = 0;
+  return slot;
 }
 
 /** Makes something that outlives the component which first asks for it. */
