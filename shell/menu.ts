@@ -3,6 +3,7 @@ import type { Navigation, PageCommand } from "../bridge/navigation";
 import { openWindow } from "./opening";
 import { pageWindow, tell } from "./pages";
 import { surroundings } from "./surroundings";
+import { reload } from "./unsaved";
 
 type Item = MenuItemConstructorOptions;
 
@@ -32,6 +33,12 @@ const openAt = (label: string, accelerator: string | undefined, route: Navigatio
   accelerator,
   click: () => openWindow(route),
 });
+
+/** The system's own command would not ask about what the page has not saved. */
+function reloadFocused() {
+  const window = BrowserWindow.getFocusedWindow();
+  if (window) void reload(window);
+}
 
 function menuTemplate(): Item[] {
   const mac = surroundings.platform === "darwin";
@@ -67,7 +74,7 @@ function menuTemplate(): Item[] {
         send("Forward", "CmdOrCtrl+]", ":forward"),
         separator,
         openAt("Design System", undefined, "/design"),
-        { role: "reload" },
+        { label: "Reload", accelerator: "CmdOrCtrl+R", click: reloadFocused },
         { role: "toggleDevTools" },
       ],
     },

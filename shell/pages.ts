@@ -8,6 +8,7 @@ import { endStreams } from "./forwarding/scheme";
 import { built } from "./installation";
 import { clock, surroundings } from "./surroundings";
 import { offerEditing } from "./text-menu";
+import { noteUnsaved } from "./unsaved";
 
 /** Both pages are one document, which draws what its name asks for. */
 type PageName = "window" | "panel";
@@ -136,6 +137,8 @@ function load(window: BrowserWindow, name: PageName): Promise<void> {
     endStreams(name);
     hold(name);
   });
+  // What the former document held has gone with it.
+  window.webContents.on("did-navigate", () => noteUnsaved(window, false));
   window.webContents.on("dom-ready", () => release(name));
   // `loadFile` would misread a folder with a "%" in its name.
   return window.loadURL(`${pathToFileURL(documentFile())}#${name}`);

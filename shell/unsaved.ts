@@ -5,9 +5,16 @@ import { clock } from "./surroundings";
 const LONGEST_MS = 3000;
 const LOOK_EVERY_MS = 50;
 
+/** What the person is asked when work would be lost; the second answer gives it up. */
+const QUESTIONS = {
+  quit: { as: "the application stays open", buttons: ["Keep open", "Quit and lose them"] },
+  reload: { as: "the page stays as it is", buttons: ["Keep the page", "Reload and lose them"] },
+};
+type Leaving = keyof typeof QUESTIONS;
+
 /** The windows whose pages hold work that the server does not have yet. */
 const windows = new Set<BrowserWindow>();
-let asking: Promise<boolean> | undefined;
+const asking: Partial<Record<Leaving, Promise<boolean>>> = {};
 let givenUp = false;
 
 export function noteUnsaved(window: BrowserWindow, some: boolean) {
@@ -21,28 +28,42 @@ export const isUnsaved = () => [...windows].some((window) => !window.isDestroyed
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
 export function mayQuit(): Promise<boolean> | undefined {
   if (givenUp || !isUnsaved()) return undefined;
-  asking ??= decide().finally(() => {
-    asking = undefined;
+  return ask("quit", isUnsaved).then((quits) => {
+    givenUp = quits && isUnsaved();
+    return quits;
   });
-  return asking;
 }
 
-async function decide(): Promise<boolean> {
+/** Has a window's page start anew, once its work is saved or the person gives it up. */
+export async function reload(window: BrowserWindow): Promise<void> {
+  const holdsWork = () => windows.has(window) && !window.isDestroyed();
+  if (holdsWork() && !(await ask("reload", holdsWork))) return;
+  if (!window.isDestroyed()) window.reload();
+}
+
+/** Whoever asks again while the person decides gets the same answer. */
+function ask(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
+  asking[leaving] ??= decide(leaving, isLost).finally(() => {
+    delete asking[leaving];
+  });
+  return asking[leaving];
+}
+
+async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
   const until = clock.now() + LONGEST_MS;
-  while (isUnsaved() && clock.now() < until) {
+  while (isLost() && clock.now() < until) {
     await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
   }
-  if (!isUnsaved()) return true;
+  if (!isLost()) return true;
+  const { as, buttons } = QUESTIONS[leaving];
   const { response } = await dialog.showMessageBox({
     type: "warning",
     message: "Your last changes to a bed are not saved yet",
-    detail:
-      "quarn does not answer. It gets them as soon as it does, if the application stays open until then.",
-    buttons: ["Keep open", "Quit and lose them"],
+    detail: `quarn does not answer. It gets them as soon as it does, if ${as} until then.`,
+    buttons,
     defaultId: 0,
     cancelId: 0,
     noLink: true,
   });
-  givenUp = response === 1;
-  return givenUp || !isUnsaved();
+  return response === 1 || !isLost();
 }

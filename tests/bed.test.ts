@@ -35,20 +35,42 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   expect(list.filter(({ name, later }) => name === "Phone stand" && later)).toHaveLength(1);
 });
 
-test("quitting asks before it loses what the server could not save", async () => {
-  await app.hold("BedService.SaveSets");
-  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
-  await app.window.getByRole("textbox", { name: "Name", exact: true }).fill("For the shop");
-  await app.window.keyboard.press("Enter");
+/** Chooses a command and answers what it asks. */
+async function asks(command: Record<string, string>, answer: string) {
   await app.desktop({ do: "calls" });
-  await app.desktop({ do: "tray", item: "Quit quarn" });
+  await app.desktop(command);
   const asked = async () =>
     JSON.stringify(await app.desktop({ do: "calls" })).includes("showMessageBox");
   await expect.poll(asked).toBe(true);
-  await app.desktop({ do: "answer", dialog: "question", value: "Keep open" });
+  await app.desktop({ do: "answer", dialog: "question", value: answer });
+}
+
+async function rename(name: string) {
+  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await app.window.getByRole("textbox", { name: "Name", exact: true }).fill(name);
+  await app.window.keyboard.press("Enter");
+}
+
+test("quitting and reloading ask before they lose what the server could not save", async () => {
+  const quit = { do: "tray", item: "Quit quarn" };
+  const reload = { do: "menu", item: "View/Reload" };
+  await app.hold("BedService.SaveSets");
+  await rename("For the shop");
+  await asks(quit, "Keep open");
+  await asks(reload, "Keep the page");
   await app.release();
   type Bed = { name: string };
   const saved = async () =>
     (await app.simulation<{ list: Bed[] }>({ list: "beds" })).list.map(({ name }) => name);
   await expect.poll(saved).toContain("For the shop");
+
+  await app.hold("BedService.SaveSets");
+  await rename("For nobody");
+  const loaded = app.window.waitForEvent("load");
+  await asks(reload, "Reload and lose them");
+  await loaded;
+  // Nothing is left to ask about.
+  const over = app.window.waitForEvent("close");
+  await app.desktop(quit).catch(() => {});
+  await over;
 });
