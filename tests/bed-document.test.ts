@@ -138,9 +138,9 @@ class Person extends Editor {
         return this.settings({ chosen: { infillPercent: 5 * random(10) } });
       case 12:
         // Some of them are taken, and refused.
-        return this.uidIs(part, `lamp-${random(6)}`);
+        return this.marks.uidIs(part, `lamp-${random(6)}`);
       case 13:
-        return this.queue(false, false);
+        return this.queueView.queue(false, false, this.picked);
       case 14:
         return this.redo();
       default:

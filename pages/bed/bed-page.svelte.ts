@@ -77,7 +77,7 @@ export class BedPage {
   constructor(asked: AskedBed) {
     this.asked = asked;
     $effect.pre(() => {
-      if (this.editor) this.editor.arranging = asked.arranging;
+      if (this.editor) this.editor.queueView.arranging = asked.arranging;
     });
     $effect(() => {
       // Made ahead of any visit, the page opens nothing and makes nothing.
@@ -129,7 +129,7 @@ export class BedPage {
   }
 
   queue = async (all: boolean, ready: boolean): Promise<void> => {
-    const queued = (await this.editor?.queue(all, ready)) ?? [];
+    const queued = (await this.editor?.queueView.queue(all, ready, this.editor.picked)) ?? [];
     track("bed_queued", { beds: queued.length, from: "bed" });
     const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
     toast({

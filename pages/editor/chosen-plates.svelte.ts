@@ -1,7 +1,6 @@
 import type { Bed, BedItem } from "../../protocol";
-import { live } from "../server/live.svelte";
 import { meshOf } from "./engine/meshes";
-import { type QueuePlace, queueOrder } from "./queue-order";
+import { QueueView } from "./queue/queue-view.svelte";
 import { SavedPlates } from "./saved-plates.svelte";
 
 /** Where the camera is asked to look. */
@@ -21,29 +20,11 @@ export class ChosenPlates extends SavedPlates {
   /** Parts. */
   chosen = $state.raw<string[]>([]);
   look = $state.raw<Look>();
-  /** The queue is shown to be arranged, not the sets as they are. */
-  arranging = $state(false);
-  /** Plates in the view of the queue that are not in the queue. */
-  fresh = $state.raw<ReadonlySet<string>>(new Set());
+  readonly queueView = new QueueView(this);
 
   /** Every plate is to be picked as soon as all have been read. */
   #picksAll = false;
 
-  /** The beds of the queue, each at its first print. */
-  readonly queued: QueuePlace[] = $derived(queueOrder(live.queue));
-  /** The plates of the view, in its order. */
-  readonly shown: Bed[] = $derived.by(() => {
-    if (!this.arranging) return this.plates;
-    const places = new Map(this.queued.map(({ bedId }, i) => [bedId, i]));
-    const placeOf = ({ id }: Bed) => places.get(id) ?? places.size;
-    return this.plates
-      .filter(({ id }) => places.has(id) || this.fresh.has(id))
-      .toSorted((a, b) => placeOf(a) - placeOf(b));
-  });
-  readonly hidden: ReadonlySet<string> = $derived.by(() => {
-    const shown = new Set(this.shown);
-    return new Set(this.plates.filter((plate) => !shown.has(plate)).map(({ id }) => id));
-  });
   /** The plates that something done to plates is for. */
   readonly acting: string[] = $derived.by(() => {
     if (this.picked.length > 0) return [...this.picked];
@@ -52,7 +33,7 @@ export class ChosenPlates extends SavedPlates {
   });
 
   get openedTogether(): boolean {
-    return this.view.length > 1 && !this.arranging;
+    return this.view.length > 1 && !this.queueView.arranging;
   }
 
   /** The chosen parts as they are copied. */
@@ -116,8 +97,7 @@ export class ChosenPlates extends SavedPlates {
   }
 
   protected override changed(made: Bed[]): void {
-    if (this.arranging && made.length > 0)
-      this.fresh = new Set([...this.fresh, ...made.map(({ id }) => id)]);
+    this.queueView.keep(made);
     const there = this.chosen.length > 0 ? this.itemsOf(this.chosen).map(({ id }) => id) : [];
     if (there.length < this.chosen.length) this.chosen = there;
     if (this.picked.every((id) => this.holds(id))) return;

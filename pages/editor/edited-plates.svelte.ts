@@ -31,7 +31,7 @@ export abstract class EditedPlates {
 
   protected readonly sets: Sets;
   /** As the server has them. */
-  protected held: Bed[];
+  held: Bed[];
   /** Oldest first. */
   protected pending = $state.raw<PendingEdit[]>([]);
   protected readonly steps = new UndoSteps();

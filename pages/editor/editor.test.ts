@@ -132,19 +132,19 @@ test("plates are queued as they are saved, or not at all", async () => {
   const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
   server.before = () => wait(100);
   await move(editor, "a", 5);
-  const queued = editor.queue(true, true);
+  const queued = editor.queueView.queue(true, true, editor.picked);
   await pass(50);
   expect(queue.asked).toEqual([]);
   await pass(500);
   await queued;
   editor.openPlate("C", true);
-  await editor.queue(false, false);
+  await editor.queueView.queue(false, false, editor.picked);
   editor.openPlate("B");
-  await editor.queue(false, false);
+  await editor.queueView.queue(false, false, editor.picked);
   expect(queue.asked).toEqual(["ready A,C", "later A,C", "later B"]);
   server.refuses = () => "No";
   await move(editor, "a", 6);
-  const refused = expect(editor.queue(true, true)).rejects.toThrow("No");
+  const refused = expect(editor.queueView.queue(true, true, editor.picked)).rejects.toThrow("No");
   await pass(500);
   await refused;
   expect(queue.asked).toHaveLength(3);
@@ -154,18 +154,18 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   const queue = new FakeQueue("B", "A");
   const { server, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
   await live.refreshQueue();
-  editor.arranging = true;
-  expect([written(editor.shown), editor.numberOf("A"), editor.queuePart("B")]).toEqual([
-    "B:b0 A:a0",
-    2,
-    "Ready",
-  ]);
+  editor.queueView.arranging = true;
+  expect([
+    written(editor.queueView.shown),
+    editor.queueView.numberOf("A"),
+    editor.queueView.queuePart("B"),
+  ]).toEqual(["B:b0 A:a0", 2, "Ready"]);
   await editor.createPlate();
   await move(editor, "a", 3, editor.id);
   await editor.allSaved();
   const made = editor.id;
   expect(queue.asked).toEqual(["cancel A job", `later ${made}`]);
-  expect(editor.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
+  expect(editor.queueView.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
   // Once it has been printed it is not queued again.
   queue.jobs = [];
   server.beds = server.beds.map((bed) => ({ ...bed, state: BedState.PRINTED }));
@@ -179,10 +179,10 @@ test("an id that is taken is said where it was typed, and the part keeps its own
   const { server, editor } = await open(plates("A:a0 b0"));
   server.refuses = ({ sets }) =>
     sets[0]?.beds[0]?.items.some(({ uid }) => uid === "lamp") ? "LAMP is taken" : undefined;
-  await editor.uidIs("a", " Hook-1 ");
-  await expect(editor.uidIs("a", "Lamp")).rejects.toThrow("LAMP is taken");
+  await editor.marks.uidIs("a", " Hook-1 ");
+  await expect(editor.marks.uidIs("a", "Lamp")).rejects.toThrow("LAMP is taken");
   expect([editor.itemOf("a")?.uid, editor.refused]).toEqual(["hook-1", ""]);
-  await editor.uidIs("a", "");
+  await editor.marks.uidIs("a", "");
   expect(server.beds[0]?.items[0]).toMatchObject({ uid: "", uidCustom: false });
 });
 
@@ -194,12 +194,12 @@ test("a face that was picked before the mark was moved again does not take it ba
     await wait(100);
     return place(x);
   });
-  const picked = [1, 2].map((x) => editor.markOnFace("a", { ...point, x }, point));
+  const picked = [1, 2].map((x) => editor.marks.markOnFace("a", { ...point, x }, point));
   await pass(500);
   await Promise.all(picked);
   expect(editor.itemOf("a")?.engravePlace?.x).toBe(2);
-  const late = editor.markOnFace("a", point, point);
-  await editor.markTo("a", "", place(9));
+  const late = editor.marks.markOnFace("a", point, point);
+  await editor.marks.markTo("a", "", place(9));
   await pass(500);
   await late;
   expect(editor.itemOf("a")?.engravePlace?.x).toBe(9);
@@ -212,8 +212,8 @@ test("a new text joins those the part has by then", async () => {
     await wait(100);
     return textMarks.map((mark) => ({ ...mark, place: { x: 1 } as never }));
   });
-  const added = editor.addText(["a", "b"], "New");
-  await editor.textIs("a", "old", "Right");
+  const added = editor.marks.addText(["a", "b"], "New");
+  await editor.marks.textIs("a", "old", "Right");
   await pass(500);
   await added;
   const texts = (id: string) => editor.itemOf(id)?.textMarks.map(({ text }) => text);
@@ -222,8 +222,8 @@ test("a new text joins those the part has by then", async () => {
     id: expect.stringMatching(/^[0-9a-f]{6}$/),
     place: { x: 1 },
   });
-  await editor.wordsAre(["a", "b"], "New", "Old");
-  await editor.removeWords(["a"], "Old");
+  await editor.marks.wordsAre(["a", "b"], "New", "Old");
+  await editor.marks.removeWords(["a"], "Old");
   expect([texts("a"), texts("b")]).toEqual([["Right"], ["Old"]]);
 });
 

@@ -58,7 +58,8 @@ export class LaidPlates extends ChosenPlates {
    * its copies gets plates of its own.
    */
   arrange(ids: readonly string[] = [], byPart = false, every = false): Promise<void> {
-    const { acting, arranging } = this;
+    const { acting } = this;
+    const { arranging } = this.queueView;
     const isWhole = ids.length === 0 && (byPart || every);
     if (ids.length === 0 && !isWhole && acting.length > 1) return this.#pool("arranged", acting);
     const on = ids.length > 0 ? this.platesOf(ids) : isWhole ? this.#firstPlates() : acting;
@@ -93,7 +94,7 @@ export class LaidPlates extends ChosenPlates {
 
   /** One plate for each set, or for the whole queue. */
   #firstPlates(): string[] {
-    if (this.arranging) return this.shown.slice(0, 1).map(({ id }) => id);
+    if (this.queueView.arranging) return this.queueView.shown.slice(0, 1).map(({ id }) => id);
     const sets = new Map(this.plates.toReversed().map(({ groupId, id }) => [groupId, id]));
     return [...sets.values()].toReversed();
   }
@@ -161,7 +162,7 @@ export class LaidPlates extends ChosenPlates {
     layer: (set: Bed[]) => Promise<engine.Layout>,
   ): Promise<Bed[]> {
     const group = plates.find((plate) => plate.id === id)?.groupId;
-    const { arranging, hidden } = this;
+    const { arranging, hidden } = this.queueView;
     const set = plates.filter((plate) =>
       arranging ? !hidden.has(plate.id) : plate.groupId === group,
     );

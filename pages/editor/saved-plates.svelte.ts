@@ -84,6 +84,11 @@ export class SavedPlates extends EditedPlates {
     return this.settled || this.held.includes(plate);
   }
 
+  /** The person knows why a change was not kept. */
+  dismissRefusal(): void {
+    this.refused = "";
+  }
+
   /** Called when all has been saved. */
   protected async saved(): Promise<void> {}
 

@@ -50,7 +50,8 @@ export class PlatesInView {
   readonly #asked: Asked;
 
   readonly plates: Bed[] = $derived.by(() => {
-    const { arranging, shown, id } = this.#asked.editor;
+    const { queueView, id } = this.#asked.editor;
+    const { arranging, shown } = queueView;
     return plateView.everyIn(arranging) ? shown : shown.filter((plate) => plate.id === id);
   });
   /** By plate, while supports are shown: where those are from. */
@@ -65,7 +66,7 @@ export class PlatesInView {
     const { editor } = this.#asked;
     const numbers = new Map(editor.plates.map(({ id }, i) => [id, i + 1]));
     return this.plates.map((plate) => {
-      const name = editor.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`;
+      const name = editor.queueView.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`;
       const spec = specOf(plate, name, live.catalog);
       const slice = this.sources.get(plate.id)?.slice;
       return slice ? { ...spec, slice } : spec;
@@ -85,9 +86,9 @@ export class PlatesInView {
     // Apart, so that a change of one leaves the others alone.
     $effect(() => this.scene?.setOpen(asked.editor.id));
     $effect(() => this.scene?.setPlates(this.#specs));
-    $effect(() => asked.editor.marks.want(this.#items));
-    $effect(() => this.scene?.setMarks(asked.editor.marks.shapes(this.#items)));
-    $effect(() => this.scene?.editMark(asked.editor.marks.editing));
+    $effect(() => asked.editor.marks.placed.want(this.#items));
+    $effect(() => this.scene?.setMarks(asked.editor.marks.placed.shapes(this.#items)));
+    $effect(() => this.scene?.editMark(asked.editor.marks.placed.editing));
     $effect(() => this.scene?.setSelection(asked.editor.chosen));
     $effect(() => this.scene?.setMode(asked.mode));
     $effect(() => this.scene?.showOverhangs(asked.overhangs));
@@ -168,18 +169,18 @@ export class PlatesInView {
       change: (places) => followed(asked.editor.move(movesOf(places))),
       paint: (parts) => followed(asked.editor.paint(parts)),
       mark: async (part, id, _, place) => {
-        await followed(asked.editor.markTo(part, id, place));
+        await followed(asked.editor.marks.markTo(part, id, place));
         // One that could not be moved goes back.
-        asked.editor.marks.want(this.#items);
+        asked.editor.marks.placed.want(this.#items);
       },
       marking: (mark) => {
-        asked.editor.marks.live = mark;
+        asked.editor.marks.placed.live = mark;
       },
       editingMark: (mark) => {
-        asked.editor.marks.editing = mark;
+        asked.editor.marks.placed.editing = mark;
       },
       markOn: (part, point, normal) => {
-        followed(asked.editor.markOnFace(part, vector(point), vector(normal)));
+        followed(asked.editor.marks.markOnFace(part, vector(point), vector(normal)));
         asked.mode = "move";
       },
       hint: (hint) => {

@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { JobSchema, JobState } from "../../protocol";
+import { JobSchema, JobState } from "../../../protocol";
 import { placedAt, queueOrder } from "./queue-order";
 
 const QUEUED = JobState.QUEUED;

@@ -1,4 +1,4 @@
-import { type Job, JobState } from "../../protocol";
+import { type Job, JobState } from "../../../protocol";
 
 /** A bed in the queue, by the first print that waits of it. */
 export interface QueuePlace {

@@ -1,0 +1,175 @@
+import { create } from "@bufbuild/protobuf";
+import {
+  type BedItem,
+  type MarkPlace,
+  MarkPlaceSchema,
+  PartMarkMode,
+  PartMarkSchema,
+  type TextMark,
+  TextMarkSchema,
+} from "../../../protocol";
+import * as engine from "../engine/marks";
+import { newMarkId } from "../new-parts";
+import type { PartPatch } from "../part-edits";
+import { ItemMarks } from "./item-marks.svelte";
+import { sized } from "./mark-place";
+
+interface Document {
+  itemsOf(ids: readonly string[]): BedItem[];
+  allSaved(): Promise<void>;
+  dismissRefusal(): void;
+}
+
+interface Edits {
+  change(
+    ids: readonly string[],
+    patch: PartPatch | ((item: BedItem) => PartPatch),
+    what?: string,
+    began?: number,
+  ): Promise<void>;
+}
+
+/**
+ * What is cut into parts. A part's engraved id goes by "", the registry's lines by "version" and
+ * "codes", texts by ids of their own.
+ */
+export class Marks {
+  /** Each mark where it stands on its part. */
+  readonly placed = new ItemMarks();
+  /** The mark that a press on a face places: the engraved id's, or that of a registry line. */
+  markTarget = $state<"" | "version" | "codes">("");
+  /** Marks that the engine is finding room for on a face. */
+  readonly #placing = new Map<string, symbol>();
+  readonly #document: Document;
+  readonly #edits: Edits;
+
+  constructor(document: Document, edits: Edits) {
+    this.#document = document;
+    this.#edits = edits;
+  }
+
+  /** Has the parts' ids cut into them, or not. */
+  cutUid(ids: readonly string[], on: boolean): Promise<void> {
+    return this.#edits.change(ids, { engrave: on });
+  }
+
+  /** Leaves the place of the parts' ids to the engine again. */
+  uidBestFace(ids: readonly string[]): Promise<void> {
+    for (const id of ids) this.#placing.delete(`${id}/`);
+    return this.#edits.change(ids, { engraveChoice: 0, engravePlace: undefined }, "best face");
+  }
+
+  /** Sets the line under the parts' ids. */
+  uidText(ids: readonly string[], text: string): Promise<void> {
+    return this.#edits.change(ids, { engraveText: text.trim() });
+  }
+
+  /** Gives a part an id of the person's own, or with an empty one the server's; fails when it is taken. */
+  async uidIs(id: string, typed: string): Promise<void> {
+    const uid = typed.trim().toLowerCase();
+    await this.#edits.change([id], { uid, uidCustom: uid !== "" });
+    try {
+      await this.#document.allSaved();
+    } finally {
+      // It is said where the id was typed.
+      this.#document.dismissRefusal();
+    }
+  }
+
+  partMarkIs(ids: readonly string[], which: string, mode: PartMarkMode): Promise<void> {
+    for (const id of ids) this.#placing.delete(`${id}/${which}`);
+    return this.#edits.change(ids, partMark(which, mode));
+  }
+
+  /** Places the mark that `markTarget` names on the face pressed, given in the part's own frame. */
+  async markOnFace(id: string, point: engine.Point, normal: engine.Point): Promise<void> {
+    const began = performance.now();
+    const { markTarget } = this;
+    const [item] = this.#document.itemsOf([id]);
+    if (!item) return;
+    const [mark, placing] = [`${id}/${markTarget}`, Symbol()];
+    this.#placing.set(mark, placing);
+    const place = await engine.markOnFace(item, markTarget, point, normal);
+    // Meanwhile the person may have put it elsewhere.
+    if (this.#placing.get(mark) !== placing) return;
+    this.#placing.delete(mark);
+    await this.#edits.change([id], (now) => markAt(now, markTarget, place), "pick a face", began);
+  }
+
+  markTo(item: string, id: string, to: MarkPlace): Promise<void> {
+    const place = create(MarkPlaceSchema, to);
+    this.#placing.delete(`${item}/${id}`);
+    this.placed.moved(item, id, place);
+    return this.#edits.change([item], (now) => markAt(now, id, place));
+  }
+
+  /** Sizes a mark where it is; one that no face had room for stays as it is. */
+  async markSize(item: string, id: string, cap: number): Promise<void> {
+    const place = this.placed.of(item).find((mark) => mark.id === id)?.place;
+    if (place) await this.markTo(item, id, sized(place, cap));
+  }
+
+  /** Sizes the ids of several parts at once. */
+  async uidSize(ids: readonly string[], cap: number): Promise<void> {
+    const places = new Map<string, MarkPlace>();
+    for (const item of ids) {
+      const mark = this.placed.of(item).find(({ uid }) => uid);
+      if (!mark?.place) continue;
+      const place = sized(mark.place, cap);
+      places.set(item, place);
+      this.placed.moved(item, mark.id, place);
+    }
+    await this.#edits.change([...places.keys()], ({ id }) => ({ engravePlace: places.get(id) }));
+  }
+
+  /** Cuts a new text into each part where it has room. */
+  async addText(ids: readonly string[], text = "Text"): Promise<void> {
+    const began = performance.now();
+    const added = new Map<string, TextMark>();
+    for (const item of this.#document.itemsOf(ids)) {
+      const mark = create(TextMarkSchema, { id: newMarkId(), text });
+      const placed = await engine.placeTexts({ ...item, textMarks: [...item.textMarks, mark] });
+      added.set(item.id, placed.find(({ id }) => id === mark.id) ?? mark);
+    }
+    // The part's other texts may have changed meanwhile.
+    const withNew = ({ id, textMarks }: BedItem) => {
+      const mark = added.get(id);
+      const isThere = textMarks.some((other) => other.id === mark?.id);
+      return mark && !isThere ? { textMarks: [...textMarks, mark] } : {};
+    };
+    await this.#edits.change(ids, withNew, "add text", began);
+  }
+
+  textIs(item: string, id: string, text: string): Promise<void> {
+    return this.#texts([item], (mark) => (mark.id === id ? { ...mark, text } : mark));
+  }
+
+  removeText(item: string, id: string): Promise<void> {
+    return this.#texts([item], (mark) => (mark.id === id ? [] : mark));
+  }
+
+  /** Changes every text of these parts that reads `was`. */
+  wordsAre(ids: readonly string[], was: string, text: string): Promise<void> {
+    return this.#texts(ids, (mark) => (mark.text === was ? { ...mark, text } : mark));
+  }
+
+  removeWords(ids: readonly string[], was: string): Promise<void> {
+    return this.#texts(ids, (mark) => (mark.text === was ? [] : mark));
+  }
+
+  #texts(ids: readonly string[], now: (mark: TextMark) => TextMark | []): Promise<void> {
+    return this.#edits.change(ids, ({ textMarks }) => ({ textMarks: textMarks.flatMap(now) }));
+  }
+}
+
+function partMark(which: string, mode: PartMarkMode, place?: MarkPlace): PartPatch {
+  const mark = create(PartMarkSchema, { mode, place });
+  return which === "version" ? { versionMark: mark } : { codeMark: mark };
+}
+
+/** A part's mark at a place of the person's choice. */
+function markAt({ textMarks }: BedItem, id: string, place: MarkPlace): PartPatch {
+  if (id === "") return { engravePlace: place };
+  if (id === "version" || id === "codes") return partMark(id, PartMarkMode.APART, place);
+  return { textMarks: textMarks.map((mark) => (mark.id === id ? { ...mark, place } : mark)) };
+}
