@@ -32,6 +32,19 @@ export interface Note<T> {
   value: T;
 }
 
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** What was kept, with the usual in place of what another version did not know or wrote otherwise. */
+function filled<T>(kept: unknown, usual: T): T {
+  if (isObject(usual) && isObject(kept)) {
+    const fields = Object.entries(usual).map(([name, value]) => [name, filled(kept[name], value)]);
+    return { ...kept, ...Object.fromEntries(fields) } as T;
+  }
+  const isAlike = typeof kept === typeof usual && Array.isArray(kept) === Array.isArray(usual);
+  return isAlike && kept !== null ? (kept as T) : usual;
+}
+
 const isQueued = (job?: Job) => job?.state === JobState.QUEUED || job?.state === JobState.STARTING;
 
 export class Quarn {
@@ -133,7 +146,7 @@ export class Quarn {
     const notes = this.#notes;
     return {
       get value() {
-        return (notes.get(name)?.value as T | undefined) ?? initial;
+        return filled(notes.get(name)?.value, initial);
       },
       set value(value: T) {
         notes.put({ id: name, value });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { FolderSchema, JobSchema, ListFoldersResponseSchema } from "../../protocol";
+import { encode } from "./keeping/frames";
 import { messages, plain, Records, sharing } from "./records";
 import { testFolder } from "./test-quarn";
 
@@ -16,7 +17,16 @@ function open(path: string) {
   return { records, things: records.table("things", plain<Thing>()) };
 }
 
-test("after a crash each change is there whole or not at all", () => {
+/** The damaged file as it was kept, which is then removed. */
+function setAside(folder: string, { damage }: Records): Buffer {
+  if (typeof damage !== "object") throw new Error("nothing was set aside");
+  const file = join(folder, damage.aside);
+  const bytes = readFileSync(file);
+  rmSync(file);
+  return bytes;
+}
+
+test("after a crash each change is there whole or not at all", async () => {
   const path = join(testFolder(), "records");
   const { records, things } = open(path);
   records.change(() => {
@@ -24,6 +34,8 @@ test("after a crash each change is there whole or not at all", () => {
     things.put({ id: "b", says: "kept" });
   });
   const before = readFileSync(path).length;
+  await records.kept();
+  const size = readFileSync(`${path}.size`);
   records.change(() => {
     things.put({ id: "a", says: "changed" });
     things.delete("b");
@@ -35,7 +47,9 @@ test("after a crash each change is there whole or not at all", () => {
   const cuts = Array.from({ length: 12 }, (_, at) => before + at * 13);
   for (const cut of [...cuts.filter((at) => at < whole.length), whole.length - 1, whole.length]) {
     writeFileSync(path, whole.subarray(0, cut));
+    writeFileSync(`${path}.size`, size);
     const again = open(path);
+    expect(again.records.damage).toBeUndefined();
     const now = again.things.list().map(({ id, says }) => `${id} ${says}`);
     expect(now).toEqual(cut === whole.length ? ["a changed", "c new"] : ["a kept", "b kept"]);
     // What is written after the crash is read too.
@@ -67,14 +81,60 @@ test("a wrong bit costs the one record it is in, and the damaged file is kept", 
     const again = open(path);
     expect(again.things.list().filter(({ says }) => says === "came later")).toHaveLength(2);
     expect(again.things.size).toBeGreaterThanOrEqual(ids.length + 1);
-    expect(readFileSync(join(folder, again.records.damaged))).toEqual(damaged);
-    rmSync(join(folder, again.records.damaged));
+    expect(setAside(folder, again.records)).toEqual(damaged);
     again.things.put({ id: "h", says: "after it" });
     again.records.close();
     const last = open(path);
-    expect([last.things.has("h"), last.records.damaged]).toEqual([true, ""]);
+    expect([last.things.has("h"), last.records.damage]).toEqual([true, undefined]);
     last.records.close();
   }
+});
+
+test("what was cut short, or holds nothing that can be read, is kept beside the new file", () => {
+  const folder = testFolder();
+  const path = join(folder, "records");
+  const { records, things } = open(path);
+  for (const id of ["a", "b", "c"]) things.put({ id, says: "kept" });
+  records.close();
+  const whole = readFileSync(path);
+  const size = readFileSync(`${path}.size`);
+  const third = whole.length / 3;
+  for (const [bytes, left] of [
+    [whole.subarray(0, whole.length - 1), 2],
+    [whole.subarray(0, 2 * third), 2],
+    [whole.subarray(0, third - 1), 0],
+    [Buffer.alloc(whole.length), 0],
+    [Buffer.from("something else"), 0],
+  ] as const) {
+    writeFileSync(path, bytes);
+    writeFileSync(`${path}.size`, size);
+    const again = open(path);
+    expect(again.things.size).toBe(left);
+    expect(setAside(folder, again.records)).toEqual(Buffer.from(bytes));
+    again.records.close();
+  }
+  rmSync(path);
+  const { records: anew } = open(path);
+  expect(anew.damage).toBe("gone");
+  anew.close();
+});
+
+test("a record that cannot be understood costs itself, and stays in the file set aside", () => {
+  const folder = testFolder();
+  const path = join(folder, "records");
+  const bytes = (text: string) => Buffer.from(text);
+  const kept = encode([
+    { table: "things", id: "a", bytes: bytes("{") },
+    { table: "things", id: "b", bytes: bytes("null") },
+    { table: "things", id: "c", bytes: bytes('{"id":"c","says":"well"}') },
+  ]);
+  writeFileSync(path, kept);
+  const { records, things } = open(path);
+  expect(records.damage).toBeUndefined();
+  things.put({ id: "a", says: "anew" });
+  expect(things.list().map(({ says }) => says)).toEqual(["well", "anew"]);
+  expect(setAside(folder, records).subarray(0, kept.length)).toEqual(kept);
+  records.close();
 });
 
 test("a change that throws has changed nothing, and nobody hears of one that changes nothing", () => {

@@ -17,7 +17,7 @@ import {
   WireType,
 } from "@bufbuild/protobuf/wire";
 import type { Kept } from "./keeping/frames";
-import { Journal } from "./keeping/journal";
+import { type Damage, Journal } from "./keeping/journal";
 import { sentenceOf, unkept } from "./refusals";
 
 // Node writes short texts ten times as fast in its own way.
@@ -105,17 +105,26 @@ interface Row<T> {
 /** A row from before this start. Few are looked at soon, so each is decoded when it first is. */
 class KeptRow<T> implements Row<T> {
   readonly bytes: Uint8Array;
+  readonly #id: string;
   readonly #form: Form<T>;
   #record: T | undefined;
 
-  constructor(bytes: Uint8Array, form: Form<T>) {
+  constructor(id: string, bytes: Uint8Array, form: Form<T>) {
+    this.#id = id;
     this.bytes = bytes;
     this.#form = form;
   }
 
+  /** Throws when its bytes are no such record. */
   get record(): T {
-    this.#record ??= this.#form.decode(this.bytes);
+    this.#record ??= this.#decode();
     return this.#record;
+  }
+
+  #decode(): T {
+    const record = this.#form.decode(this.bytes);
+    if (this.#form.id(record) !== this.#id) throw new Error("it is another record");
+    return record;
   }
 }
 
@@ -144,7 +153,19 @@ export class Table<T> {
   }
 
   get(id: string): T | undefined {
-    return this.rows.get(id)?.record;
+    return this.#read(id)?.record;
+  }
+
+  /** A row that holds no such record costs itself, and not those who ask for it. */
+  #read(id: string): Row<T> | undefined {
+    const row = this.rows.get(id);
+    try {
+      if (row?.record !== undefined) return row;
+    } catch {
+      this.rows.delete(id);
+      this.#records.foundUnreadable(`${this.name} ${id}`);
+    }
+    return undefined;
   }
 
   has(id: string): boolean {
@@ -152,7 +173,12 @@ export class Table<T> {
   }
 
   list(): T[] {
-    return Array.from(this.rows.values(), (row) => row.record);
+    const all: T[] = [];
+    for (const id of this.rows.keys()) {
+      const row = this.#read(id);
+      if (row) all.push(row.record);
+    }
+    return all;
   }
 
   /**
@@ -174,7 +200,7 @@ export class Table<T> {
   put(record: T): T {
     const id = this.form.id(record);
     const bytes = this.form.encode(record);
-    const was = this.rows.get(id);
+    const was = this.#read(id);
     if (was && Buffer.compare(was.bytes, bytes) === 0) return was.record;
     this.#records.change(() => {
       this.#records.noteOld(this, id, was);
@@ -184,7 +210,7 @@ export class Table<T> {
   }
 
   delete(id: string): boolean {
-    const was = this.rows.get(id);
+    const was = this.#read(id);
     if (!was) return false;
     this.#records.change(() => {
       this.#records.noteOld(this, id, was);
@@ -215,8 +241,8 @@ function forgetUnchanged(old: Old): void {
  */
 export class Records {
   readonly #journal: Journal;
-  /** The name under which a damaged file was kept when this was opened; else empty. */
-  readonly damaged: string;
+  /** What was found amiss with what was kept, when this was opened or since. */
+  damage: Damage | undefined;
   /** By table, the records that found no room on the disk yet. */
   readonly #owed = new Map<string, Set<string>>();
   /** The call that a change belongs to, also after it has waited for something. */
@@ -232,9 +258,9 @@ export class Records {
   readonly #done: () => void;
 
   constructor(path: string, done: () => void = () => {}) {
-    const { journal, changes, aside } = Journal.open(path);
+    const { journal, changes, damage } = Journal.open(path);
     this.#journal = journal;
-    this.damaged = aside;
+    this.damage = damage;
     this.#done = done;
     for (const { table, id, bytes } of changes.flat()) {
       const rows = this.#found.get(table) ?? new Map<string, Uint8Array>();
@@ -248,7 +274,7 @@ export class Records {
   table<T>(name: string, form: Form<T>, heard: Heard<T> = () => {}): Table<T> {
     const table = new Table(this, name, form, heard);
     for (const [id, bytes] of this.#found.get(name) ?? [])
-      table.rows.set(id, new KeptRow(bytes, form));
+      table.rows.set(id, new KeptRow(id, bytes, form));
     this.#found.delete(name);
     this.#tables.set(name, table);
     return table;
@@ -370,6 +396,12 @@ export class Records {
   close(): void {
     this.#isClosed = true;
     this.#journal.close();
+  }
+
+  /** For tables: a record that was kept whole and cannot be understood. It stays in the file set aside. */
+  foundUnreadable(what: string): void {
+    console.error(`what is kept as ${what} cannot be read`);
+    this.damage ??= { aside: this.#journal.setAside() };
   }
 
   /** For tables: how a record was before the change under way first touched it. */

@@ -11,7 +11,7 @@ const seedOf = (quarn: Quarn) => quarn.note<Seed | "">("seed", "");
 export function isSown(quarn: Quarn): boolean {
   const seed = seedOf(quarn);
   // Where some were damaged, the word for it may be missing, and the others must stay.
-  if (!seed.value && quarn.records.damaged && !quarn.records.isEmpty) seed.value = "empty";
+  if (!seed.value && quarn.records.damage && !quarn.records.isEmpty) seed.value = "empty";
   return seed.value !== "";
 }
 

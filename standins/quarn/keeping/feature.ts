@@ -1,6 +1,7 @@
 import type { Feature } from "../feature";
 import { notify } from "../notices/notifications";
 import type { Quarn } from "../quarn";
+import type { Damage } from "./journal";
 
 const AGAIN_MS = 5000;
 
@@ -25,16 +26,36 @@ function settle(quarn: Quarn): void {
   }
 }
 
-/** How the person hears of what befell the data. */
+/** Has the person know what befell the data. */
+function tellDamage(quarn: Quarn, damage: Damage): void {
+  const { folder } = quarn;
+  if (damage === "gone")
+    notify(quarn, {
+      title: "quarn's data was gone",
+      body: `The file “records” was missing in ${folder}, so quarn began anew. If you have a copy of it, close quarn and put it back there.`,
+      urgent: true,
+    });
+  else
+    notify(quarn, {
+      title: "Some of quarn's data was damaged",
+      body: `What could still be read is here. The damaged file is kept as “${damage.aside}” in ${folder}.`,
+      urgent: true,
+    });
+}
+
 export const keeping: Feature = {
   services: [],
   start(quarn) {
-    if (quarn.records.damaged)
-      notify(quarn, {
-        title: "Some of quarn's data was damaged",
-        body: `What could still be read is here. The damaged file is kept as “${quarn.records.damaged}” in ${quarn.folder}.`,
-        urgent: true,
-      });
-    quarn.every(AGAIN_MS, () => settle(quarn));
+    let told: Damage | undefined;
+    const look = () => {
+      const { damage } = quarn.records;
+      if (damage && damage !== told) tellDamage(quarn, damage);
+      told = damage;
+    };
+    look();
+    quarn.every(AGAIN_MS, () => {
+      look();
+      settle(quarn);
+    });
   },
 };

@@ -108,5 +108,6 @@ export function readFrames(bytes: Buffer): {
     isDamaged = true;
     at = next;
   }
+  isDamaged ||= changes.length === 0 && bytes.length > 0;
   return { changes, isDamaged, size: at };
 }

@@ -3,6 +3,7 @@ import {
   copyFileSync,
   existsSync,
   fdatasync,
+  fdatasyncSync,
   fsyncSync,
   ftruncateSync,
   linkSync,
@@ -15,6 +16,7 @@ import {
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
 import { encode, type Kept, readFrames } from "./frames";
+import { SafeSize } from "./safe-size";
 
 const sync = promisify(fdatasync);
 
@@ -38,10 +40,18 @@ function syncFolder(folder: string): void {
   }
 }
 
+/** A name beside a damaged file that nothing has yet. */
+function nameBeside(path: string): string {
+  const when = new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
+  const name = `${path} damaged ${when}`;
+  let free = name;
+  for (let no = 2; existsSync(free); no++) free = `${name} ${no}`;
+  return free;
+}
+
 /** Keeps a damaged file under another name, and gives that. */
 function setAside(path: string): string {
-  const when = new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
-  const aside = `${path} damaged ${when}`;
+  const aside = nameBeside(path);
   try {
     linkSync(path, aside);
   } catch {
@@ -50,12 +60,16 @@ function setAside(path: string): string {
   return basename(aside);
 }
 
+/** What was found amiss with a journal: the name its damaged file was kept as, or that it is gone. */
+export type Damage = { aside: string } | "gone";
+
 /**
  * A file to which every change is appended as one checked frame, so that after a crash each change
  * is there whole or not at all. Now and then it is written anew with only what still holds.
  */
 export class Journal {
   readonly #path: string;
+  readonly #safeSize: SafeSize;
   #file: number;
   #size: number;
   /** The size at which it is worth writing anew. */
@@ -65,25 +79,40 @@ export class Journal {
   #safe = 0;
   #syncing: Promise<void> | undefined;
 
-  private constructor(path: string, file: number, size: number, limit: number) {
+  private constructor(path: string, safeSize: SafeSize, size: number) {
     this.#path = path;
-    this.#file = file;
+    this.#safeSize = safeSize;
+    this.#file = openSync(path, "a", 0o600);
     this.#size = size;
-    this.#limit = limit;
+    this.#limit = SPARE;
   }
 
-  /** `aside` names the file that a damaged journal was kept as; it goes on with what could be read. */
-  static open(path: string): { journal: Journal; changes: Kept[][]; aside: string } {
+  /** A damaged journal goes on with what could be read. */
+  static open(path: string): {
+    journal: Journal;
+    changes: Kept[][];
+    damage: Damage | undefined;
+  } {
     const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
     const { changes, isDamaged, size } = readFrames(bytes);
-    const aside = isDamaged ? setAside(path) : "";
-    const file = openSync(path, "a", 0o600);
-    if (!isDamaged && size < bytes.length) ftruncateSync(file, size);
-    // A damaged file is written anew with the first change.
-    const journal = isDamaged
-      ? new Journal(path, file, bytes.length, 0)
-      : new Journal(path, file, size, SPARE);
-    return { journal, changes, aside };
+    const safeSize = new SafeSize(`${path}.size`);
+    const isShort = size < safeSize.read();
+    const journal = new Journal(path, safeSize, bytes.length);
+    if (isShort && bytes.length === 0) return { journal, changes, damage: "gone" };
+    if (isDamaged || isShort) return { journal, changes, damage: { aside: journal.setAside() } };
+    if (size < bytes.length) journal.#cut(size);
+    return { journal, changes, damage: undefined };
+  }
+
+  /** Keeps the file as it is under the name that is given back; the next change writes it anew. */
+  setAside(): string {
+    this.#limit = 0;
+    return setAside(this.#path);
+  }
+
+  #cut(size: number): void {
+    ftruncateSync(this.#file, size);
+    this.#size = size;
   }
 
   append(changes: Kept[]): void {
@@ -92,7 +121,7 @@ export class Journal {
       write(this.#file, frame);
     } catch (error) {
       // Later frames must not follow a torn one.
-      ftruncateSync(this.#file, this.#size);
+      this.#cut(this.#size);
       throw error;
     }
     this.#size += frame.length;
@@ -112,13 +141,24 @@ export class Journal {
 
   async #sync(): Promise<void> {
     const appended = this.#appended;
+    const size = this.#size;
     try {
       await sync(this.#file);
+      // Written anew meanwhile, it has another size.
+      if (this.#safe < appended) this.#noteSize(size);
     } catch (error) {
       // Written anew meanwhile, all of it is on the disk, and the file that was asked about closed.
       if (this.#safe < appended) throw error;
     }
     this.#safe = Math.max(this.#safe, appended);
+  }
+
+  #noteSize(size: number): void {
+    try {
+      this.#safeSize.note(size);
+    } catch {
+      // What was noted before holds too.
+    }
   }
 
   /** Whether most of the file tells of what no longer holds. */
@@ -131,6 +171,7 @@ export class Journal {
     let size = 0;
     try {
       size = this.#writeAll(fresh, everything);
+      this.#safeSize.forget();
     } catch (error) {
       // The file in use goes on, and gets the room.
       rmSync(fresh, { force: true });
@@ -147,6 +188,7 @@ export class Journal {
     } finally {
       this.#file = openSync(this.#path, "a", 0o600);
     }
+    this.#noteSize(size);
     this.#limit = 2 * size + SPARE;
   }
 
@@ -172,6 +214,13 @@ export class Journal {
   }
 
   close(): void {
+    try {
+      fdatasyncSync(this.#file);
+      this.#noteSize(this.#size);
+    } catch {
+      // The disk may be gone, which is no reason to go on.
+    }
+    this.#safeSize.close();
     closeSync(this.#file);
     // Another file may get this number next.
     this.#file = -1;

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
@@ -98,7 +98,7 @@ test("one quarn holds its folder, and starts whatever its port file says", async
   (await holdFolder(folder))();
 });
 
-test("a person hears of damaged records", async () => {
+test("a person hears of damaged records, and of some that are gone", async () => {
   writeAlways();
   const { folder, quarn, client, close } = await testQuarn();
   await client(BedService).createBed({});
@@ -112,4 +112,23 @@ test("a person hears of damaged records", async () => {
   const { notifications } = await again.client(NotificationService).listNotifications({});
   expect(notifications[0]?.body).toContain("records damaged");
   expect((await again.client(BedService).listBeds({})).beds).toHaveLength(1);
+  again.close();
+  rmSync(path);
+  const anew = await testQuarn({ folder });
+  const { notifications: later } = await anew.client(NotificationService).listNotifications({});
+  expect(later[0]?.title).toBe("quarn's data was gone");
+});
+
+test("settings of another version are those it had, and the usual ones for the rest", async () => {
+  writeAlways();
+  const { folder, quarn, client, close } = await testQuarn();
+  await client(SettingsService).setCheckEvery({ seconds: 60 });
+  const note = quarn.note<Record<string, unknown>>("settings", {});
+  const { keys: _, onshape: __, ...others } = note.value;
+  note.value = { ...others, registry: null };
+  close();
+  const again = await testQuarn({ folder });
+  const settings = await again.client(SettingsService).getSettings({});
+  expect(settings.vision?.checkEverySeconds).toBe(60);
+  expect(settings.registry?.url).toBe("");
 });
