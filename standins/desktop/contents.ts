@@ -99,8 +99,9 @@ export class WebContents extends Emitter {
         name: NAME,
         onScreen: !desk.headless,
         mac: surroundings.platform === "darwin",
-        loopback: loopback().replace("*", `w${this.id}-*`),
-        schemes: fetchable(),
+        // Whoever knows this address can ask what the application's own pages can.
+        loopback: this.session.answersSchemes ? loopback().replace("*", `w${this.id}-*`) : "",
+        schemes: this.session.answersSchemes ? fetchable() : [],
       },
       preferences.preload && readFileSync(preferences.preload, "utf8"),
       (message, answer) => this.heard(message, answer),
@@ -189,7 +190,8 @@ export class WebContents extends Emitter {
       const url = request.url + (request.urlFragment ?? "");
       const details = this.navigation(url, false);
       if (redirectedRequestId) {
-        if (allowed(this, "will-redirect", details, url, false, true)) await letGo(cdp, held);
+        if (allowed(this, "will-redirect", details, url, false, true))
+          await letGo(cdp, held, this.session.answersSchemes);
         else await refuse(cdp, held, "Aborted");
         return;
       }
@@ -202,7 +204,7 @@ export class WebContents extends Emitter {
         return;
       }
     }
-    await letGo(cdp, held);
+    await letGo(cdp, held, this.session.answersSchemes);
   }
 
   private async heard(

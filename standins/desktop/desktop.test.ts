@@ -204,6 +204,26 @@ test("a page reads and sends through its scheme while many calls are held, and m
   );
 });
 
+test("a page of another session reaches nothing by the scheme", async () => {
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  const reached = await app.run(async ({ BrowserWindow }, address) => {
+    const window = new BrowserWindow({ show: false, webPreferences: { partition: "elsewhere" } });
+    await window.loadURL(address);
+    const reached = await window.webContents.executeJavaScript(`Promise.all([
+      fetch("api://quarn/echo").then(() => true, () => false),
+      new Promise((done) => {
+        const picture = new Image();
+        picture.onload = () => done(true);
+        picture.onerror = () => done(false);
+        picture.src = "api://quarn/picture";
+      }),
+    ])`);
+    window.close();
+    return reached;
+  }, address);
+  expect(reached).toEqual([false, false]);
+});
+
 test("the scheme's handler answers every time, also what a browser might keep", async () => {
   const last = await app.page.evaluate(async () => {
     let answer = "";

@@ -38,11 +38,18 @@ function reachable(document: string): string {
   );
 }
 
-/** Lets a request go its way: to the scheme's handler, to the file or to the network. */
-export async function letGo(cdp: CDPSession, held: Held): Promise<void> {
+/**
+ * Lets a request go its way: to the file, to the network or, where the page's session has one, to the
+ * scheme's handler.
+ */
+export async function letGo(cdp: CDPSession, held: Held, answersSchemes: boolean): Promise<void> {
   const { url, method, headers } = held.request;
   try {
     if (registered().includes(new URL(url).protocol.slice(0, -1))) {
+      if (!answersSchemes) {
+        await refuse(cdp, held, "Failed");
+        return;
+      }
       await fulfil(cdp, held, await answer(url, { method, headers }));
     } else if (url.startsWith("file:") && held.resourceType === "Document") {
       const document = reachable(readFileSync(fileURLToPath(url), "utf8"));

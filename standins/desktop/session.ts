@@ -25,7 +25,6 @@ export class Session {
   readonly context: Promise<BrowserContext>;
   readonly cookies: Cookies;
   readonly webRequest: WebRequest;
-  readonly protocol = protocol;
 
   constructor(private readonly partition: string) {
     const name = /^persist:([\w-]+)$/.exec(partition)?.[1];
@@ -55,6 +54,14 @@ export class Session {
     fetchIn(this, input, init);
   newPage = async (): Promise<Page> =>
     this.partition ? (await this.context).newPage() : (await running).newPage();
+  /** As in Electron, what answers the application's own schemes does so in its own session alone. */
+  get answersSchemes(): boolean {
+    return !this.partition;
+  }
+  get protocol(): typeof protocol {
+    if (!this.answersSchemes) unsupported("a scheme of another session");
+    return protocol;
+  }
   isPersistent = (): boolean => !this.partition || this.partition.startsWith("persist:");
 
   async clearStorageData(options?: object): Promise<void> {
