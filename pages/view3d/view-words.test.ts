@@ -8,12 +8,9 @@ const rows = (name: string, mac: boolean) =>
 
 test("the ways to move a view are named as the keys are on this computer", () => {
   expect(rows("Onshape", false)).toEqual([
-    ["Right-drag", "Two-finger scroll or two-finger click and drag"],
-    [
-      "Middle-drag or Ctrl + right-drag",
-      "Shift + two-finger scroll or Ctrl + two-finger click and drag",
-    ],
-    ["Scroll", "Pinch"],
+    ["Right-drag", "Two-finger click and drag"],
+    ["Middle-drag or Ctrl + right-drag", "Ctrl + two-finger click and drag"],
+    ["Scroll", "Two-finger scroll or pinch"],
   ]);
   expect(rows("SolidWorks", true)).toEqual([
     ["Middle-drag", "Two-finger scroll or Option + drag"],
@@ -21,9 +18,7 @@ test("the ways to move a view are named as the keys are on this computer", () =>
     ["Shift + middle-drag or scroll", "Pinch or Option + Shift + drag"],
   ]);
   // Off a Mac two of its keys are one.
-  expect(rows("Blender", false)[2]?.[1]).toBe(
-    "Ctrl + two-finger scroll, pinch or Ctrl + Alt + drag",
-  );
+  expect(rows("Blender", false)[2]?.[1]).toBe("Two-finger scroll, pinch or Ctrl + Alt + drag");
 });
 
 test("the hint names the first way of each", () => {

@@ -2,6 +2,7 @@ import { isMac } from "../data/computer.svelte";
 import { orWords, sentence } from "../data/formats";
 import {
   isFunctionKey,
+  swipe,
   type ViewDrag,
   type ViewKey,
   type ViewMove,
@@ -46,10 +47,15 @@ function mouseWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[
   return [...new Set(move === "zoom" ? [...ways, "scroll"] : ways)];
 }
 
-function trackpadWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
-  const swipes = preset.swipes.filter(({ does }) => does === move);
+/** Only a Mac tells a swipe from a mouse wheel: elsewhere two fingers zoom, as the wheel does. */
+function swipesOf(preset: ViewPreset, mac: boolean): ViewSwipe[] {
   const bare = preset.swipes.some(({ keys }) => keys.length === 0);
-  if (move === "zoom" && !bare) swipes.push({ keys: [], does: "zoom" });
+  if (!mac) return [swipe([], "zoom")];
+  return bare ? preset.swipes : [...preset.swipes, swipe([], "zoom")];
+}
+
+function trackpadWaysOf(preset: ViewPreset, move: ViewMove, mac = isMac()): string[] {
+  const swipes = swipesOf(preset, mac).filter(({ does }) => does === move);
   const drags = preset.drags.filter(({ does }) => does === move);
   return [
     ...new Set([
