@@ -186,6 +186,8 @@ export interface ExtensionState {
 
 export interface UpdateState {
   version: string;
+  /** Only a copy that was installed does. */
+  updatesItself: boolean;
   /** The version that waits to be installed; empty when none. */
   ready: string;
   checking: boolean;

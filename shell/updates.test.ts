@@ -54,7 +54,9 @@ test("an installed build looks for updates soon after its start and every hour",
   await start(false);
   await vi.advanceTimersByTimeAsync(120 * MINUTE);
   await updates.updateNow();
-  expect(updates.updateState()).toMatchObject({ checkedAt: 0, checking: false });
+  expect(updates.updateState()).toMatchObject({
+    ...{ updatesItself: false, checkedAt: 0, checking: false },
+  });
 });
 
 test("an update waits until nobody is disturbed and no print is being sent", async () => {

@@ -59,7 +59,11 @@ export function onReady(step: () => void) {
   others.downloaded = step;
 }
 
-export const updateState = (): UpdateState => ({ version: app.getVersion(), ...told });
+export const updateState = (): UpdateState => ({
+  version: app.getVersion(),
+  updatesItself: installed(),
+  ...told,
+});
 
 function change(next: Partial<typeof told>) {
   told = { ...told, ...next };

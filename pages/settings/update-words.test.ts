@@ -2,7 +2,10 @@ import { expect, test } from "vitest";
 import { updateStanding, whatComes } from "./update-words";
 
 test("how the update stands, and what comes of asking for it", () => {
-  const idle = { version: "1.0.0", ready: "", checking: false, checkedAt: 0, error: "" };
+  const idle = {
+    ...{ version: "1.0.0", updatesItself: true },
+    ...{ ready: "", checking: false, checkedAt: 0, error: "" },
+  };
   const asked = 1000;
   const told = [idle, { checking: true }, { checkedAt: 900 }, { checkedAt: 1100 }, { ready: "2" }]
     .map((change) => ({ ...idle, ...change }))
@@ -14,4 +17,5 @@ test("how the update stands, and what comes of asking for it", () => {
     ["Up to date", "This"],
     ["Update ready", "Restarting"],
   ]);
+  expect(whatComes({ ...idle, updatesItself: false }, asked)).toMatch("does not update itself");
 });

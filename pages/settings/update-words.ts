@@ -1,6 +1,9 @@
 import type { UpdateState } from "../../bridge/records";
 import type { Look } from "../data/looks";
 
+/** What there is to say of a copy that was not installed. */
+export const NOT_BY_ITSELF = "This copy of quarn was not installed, so it does not update itself";
+
 export function updateStanding({ ready, checking, checkedAt }: UpdateState): Look {
   if (ready) return { label: "Update ready", tone: "blue" };
   if (checking) return { label: "Checking", tone: "blue" };
@@ -9,7 +12,9 @@ export function updateStanding({ ready, checking, checkedAt }: UpdateState): Loo
 }
 
 /** What comes of the newest version that was asked for at `askedAt`. */
-export function whatComes({ ready, checking, checkedAt }: UpdateState, askedAt: number): string {
+export function whatComes(state: UpdateState, askedAt: number): string {
+  const { updatesItself, ready, checking, checkedAt } = state;
+  if (!updatesItself) return NOT_BY_ITSELF;
   if (ready) return `Restarting into ${ready} once nothing is being sent to a printer`;
   if (checking || checkedAt < askedAt)
     return "Getting the newest quarn; it restarts into it when downloaded";
