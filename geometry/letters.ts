@@ -39,3 +39,6 @@ export function boxOf(lines: readonly string[], capHeight: number): { w: number;
     h: capHeight * (1 + LINE_PITCH * (lines.length - 1)),
   };
 }
+
+/** The border that stays clear round a mark, in mm. */
+export const margin = (capHeight: number) => 0.5 + 0.25 * capHeight;

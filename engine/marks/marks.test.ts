@@ -20,6 +20,7 @@ meshes.take("holed", writeStl(raised(pierced(base, disc(30, 10, 3)), 4)));
 const post = moved(raised(rounded(22, 2, 16, 16, 2), 20), 0, 0, 2);
 meshes.take("post", writeStl(joined([raised(base, 4), post])));
 meshes.take("small", writeStl(raised(rounded(0, 0, 14, 14, 1), 8)));
+meshes.take("cube", writeStl(raised(rounded(0, 0, 20, 20, 0.01), 20)));
 
 const item = (mesh: string, marks: Partial<EngineItem["marks"]> = {}): EngineItem => ({
   ...{ id: mesh, part: mesh, mesh, name: "" },
@@ -61,6 +62,12 @@ test("a mark keeps off holes, and says so when a person put it on one or no face
   const [none] = marksOf(item("small"));
   expect(none?.place).toBeUndefined();
   expect(none?.problem).toMatch(/^No flat face has room/);
+});
+
+test("an id has room wherever a person could put it", () => {
+  // With their margins they are 19.8 and 20.1 mm wide.
+  expect(marksOf(item("cube", { uid: "a2b3c" }))[0]?.place).toBeDefined();
+  expect(marksOf(item("cube", { uid: "a2bcd" }))[0]?.place).toBeUndefined();
 });
 
 test("a pressed face takes the mark as near as it can and as small as it must", () => {

@@ -1,4 +1,4 @@
-import { boxOf } from "../../geometry/letters";
+import { boxOf, margin } from "../../geometry/letters";
 import type { Mesh } from "../mesh";
 import type { Meshes } from "../meshes";
 import type { EngineItem, EngineMark, MarkFrame, Operations } from "../records";
@@ -16,9 +16,8 @@ const USUAL = 3.5;
 const LEAST = 2;
 const STEP = 0.25;
 
-/** In mm of its face: what stays clear around a mark; one that was put by hand needs a little less. */
-const clearAround = ({ capHeight }: Lying | { capHeight: number }) => 0.6 + 0.25 * capHeight;
-const HAND = 0.1;
+/** In mm: so much more than its margin a mark is given, as lengths are rounded on their way. */
+const SAFETY = 0.06;
 /** It looks better with so much more, if there is room. */
 const AIRY = 1.5;
 
@@ -73,7 +72,7 @@ export function markOnFace(
     const cap = Math.max(LEAST, usual - less);
     const size = { ...boxOf(lines, cap), capHeight: cap };
     for (const sheet of sheets) {
-      const lying = sheet.place(size, clearAround(size), sheet.spotOf(at), others);
+      const lying = sheet.place(size, margin(cap) + SAFETY, sheet.spotOf(at), others);
       if (lying) return { place: frameOf(lying) };
     }
   }
@@ -125,7 +124,7 @@ function lyingAt({ Origin, U, Normal, CapHeight }: MarkFrame, lines: string[]): 
 
 function problemOf(mesh: Mesh, mark: Lying, others: Lying[]): string | undefined {
   const flat = flatAt(mesh, mark.normal, dot(mark.origin, mark.normal));
-  if (!isOn(mesh, flat, mark, clearAround(mark) - HAND)) {
+  if (!isOn(mesh, flat, mark, margin(mark.capHeight))) {
     return "It does not lie wholly on a flat face there.";
   }
   return others.some((other) => meets(mark, other)) ? "It runs into another mark." : undefined;
@@ -136,7 +135,7 @@ function roomFor(cut: Cut, item: EngineItem, mesh: Mesh, others: Lying[]): Lying
   const size = { ...boxOf(cut.lines, USUAL), capHeight: USUAL };
   const choice = cut.id === "" ? item.marks.choice : 0;
   const { rotation = STRAIGHT } = item;
-  const clear = clearAround(size);
+  const clear = margin(USUAL) + SAFETY;
   const found: Lying[] = [];
   for (const flat of byPreference(mesh, rotation)) {
     if (flat.area < size.w * size.h) continue;

@@ -10,8 +10,9 @@ import { cornersOn, type Flat, flatsOf } from "./flats";
 import { boxOn, isBeside, type Lying } from "./lying";
 import { straightOn, upwards } from "./reading";
 
-/** The side of a sheet's cells, in mm. */
+/** The side of a sheet's cells, in mm, and of those that tell where a mark just fits. */
 const CELL = 0.25;
+const FINE = 0.05;
 
 /** A point of a sheet, in mm. */
 export type Spot = readonly [a: number, b: number];
@@ -22,6 +23,7 @@ export class Sheet {
   readonly middle: Spot;
   /** What is free of it, in mm². */
   readonly area: number;
+  readonly #mesh: Mesh;
   readonly #v: Vector;
   /** Its lowest a and b. */
   readonly #corner: Spot;
@@ -32,6 +34,7 @@ export class Sheet {
     readonly flat: Flat,
     readonly u: Vector,
   ) {
+    this.#mesh = mesh;
     this.#v = cross(flat.normal, u);
     const corners = cornersOn(mesh, flat, u, this.#v);
     let [a0, b0, a1, b1] = [Infinity, Infinity, -Infinity, -Infinity];
@@ -70,24 +73,28 @@ export class Sheet {
     near: Spot,
     others: readonly Lying[],
   ): Lying | undefined {
-    // One cell more on each side, as those on the rim are only partly of the face.
-    const cells = (side: number) => Math.ceil((side + 2 * clear) / CELL) + 2;
-    const [width, height] = [cells(size.w), cells(size.h)];
+    const ground = this.#without(others);
     const [a0, b0] = this.#corner;
-    const corner = nearest(
-      this.#without(others),
-      { slabs: [{ x: 0, y: 0, width, height }], width, height },
-      (near[0] - a0) / CELL - width / 2,
-      (near[1] - b0) / CELL - height / 2,
-    );
-    if (!corner) return undefined;
     const { normal, plane } = this.flat;
-    const origin = sum(
-      times(this.u, a0 + (corner.x + width / 2) * CELL - size.w / 2),
-      times(this.#v, b0 + (corner.y + height / 2) * CELL - size.h / 2),
-      times(normal, plane),
-    );
-    return { ...size, origin, u: this.u, normal };
+    for (let spare = 0; ; spare++) {
+      const cells = (side: number) => Math.ceil((side + 2 * clear) / CELL) + spare;
+      const [width, height] = [cells(size.w), cells(size.h)];
+      const corner = nearest(
+        ground,
+        { slabs: [{ x: 0, y: 0, width, height }], width, height },
+        (near[0] - a0) / CELL - width / 2,
+        (near[1] - b0) / CELL - height / 2,
+      );
+      if (!corner) return undefined;
+      const origin = sum(
+        times(this.u, a0 + (corner.x + width / 2) * CELL - size.w / 2),
+        times(this.#v, b0 + (corner.y + height / 2) * CELL - size.h / 2),
+        times(normal, plane),
+      );
+      const lying = { ...size, origin, u: this.u, normal };
+      // Cells on the rim are only partly of the face: with one more on each side that does no harm.
+      if (spare === 2 || isOn(this.#mesh, this.flat, lying, clear, FINE)) return lying;
+    }
   }
 
   #without(others: readonly Lying[]): Ground {
@@ -136,9 +143,15 @@ export function byPreference(mesh: Mesh, rotation: Quaternion): Flat[] {
 }
 
 /** Whether a face takes a mark with `clear` mm around it. */
-export function isOn(mesh: Mesh, flat: Flat, mark: Lying, clear: number): boolean {
+export function isOn(
+  mesh: Mesh,
+  flat: Flat,
+  mark: Lying,
+  clear: number,
+  cell = CELL,
+): boolean {
   const v = cross(mark.normal, mark.u);
-  const box = under(mark, clear, cornersOn(mesh, flat, mark.u, v));
+  const box = under(mark, clear, cornersOn(mesh, flat, mark.u, v), cell);
   return box.count() === box.width * box.height;
 }
 
@@ -150,9 +163,14 @@ export function meets(mark: Lying, other: Lying): boolean {
 }
 
 /** The cells of a mark's box, and `clear` mm around it, that triangles cover. */
-function under({ origin, u, normal, w, h }: Lying, clear: number, corners: Float64Array): Bitmap {
+function under(
+  { origin, u, normal, w, h }: Lying,
+  clear: number,
+  corners: Float64Array,
+  cell = CELL,
+): Bitmap {
   const [across, up] = [w + 2 * clear, h + 2 * clear];
-  const box = new Bitmap(Math.ceil(across / CELL), Math.ceil(up / CELL));
+  const box = new Bitmap(Math.ceil(across / cell), Math.ceil(up / cell));
   const [a, b] = [dot(u, origin) - clear, dot(cross(normal, u), origin) - clear];
   paint(box, corners, a, b, box.width / across, box.height / up, cover);
   return box;

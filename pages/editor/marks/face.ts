@@ -1,7 +1,8 @@
+import { margin } from "../../../geometry/letters";
 import type { MarkPlace } from "../../../protocol";
 import type { Point } from "../engine/marks";
 import { MAX_CAP, MIN_CAP } from "./cap-height";
-import { type Box, boxAt, type FaceSpot, margin, originOf, spotOf } from "./mark-place";
+import { type Box, boxAt, type FaceSpot, originOf, spotOf } from "./mark-place";
 
 /** Normals of one face: at most 1.8 degrees apart. */
 const NORMAL_TOL = 0.9995;

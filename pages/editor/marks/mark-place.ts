@@ -52,6 +52,3 @@ export const sized = (place: MarkPlace, capHeight: number): MarkPlace => ({ ...p
 export function boxAt({ w, h }: Box, from: number, cap: number): Box {
   return { w: (w * cap) / from, h: (h * cap) / from };
 }
-
-/** The border that stays clear round a mark, in mm. */
-export const margin = (cap: number) => 0.5 + 0.25 * cap;
