@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { polygon, raised } from "../standins/quarn/mesh/shapes";
 import { writeStl } from "../standins/quarn/mesh/stl";
+import { check } from "./check";
 import { arrange, put } from "./layouts";
 import { Meshes } from "./meshes";
-import type { EngineBed, EngineItem, Laid } from "./records";
+import type { EngineBed, EngineItem, Laid, Place } from "./records";
+import { STRAIGHT } from "./turn";
 
 const meshes = new Meshes();
 const ell = [
@@ -20,6 +22,7 @@ for (const [key, w, h] of [
   ["slab", 200, 200],
   ["huge", 300, 280],
   ["stick", 300, 15],
+  ["rod", 345, 8],
 ] as const) {
   meshes.take(
     key,
@@ -97,6 +100,24 @@ test("a part larger than the plate is laid there alone, and a long one askew", (
     ["like a", "huge"],
   ]);
   expect(laid.set.beds[1]?.items[0]?.place).toEqual({ x: -22, y: -12, yaw: 0 });
+});
+
+test("a bar that fits only from corner to corner keeps off the one that must stay clear", () => {
+  for (const corner of [
+    { x0: 0, y0: 0, x1: 18, y1: 28 },
+    { x0: 238, y0: 0, x1: 256, y1: 28 },
+  ]) {
+    const room = { w: 256, h: 256, keepOut: [corner], several: false };
+    const { set } = arranged([bed("a", items("rod"), { room })]);
+    const checked = set.beds.map(({ id, items }) => ({
+      ...{ id, room },
+      items: items.map(({ id, place }) => ({
+        ...{ id, mesh: "rod", name: "", color: "", rotation: STRAIGHT },
+        place: place as Place,
+      })),
+    }));
+    expect(check({ set: { beds: checked } }, meshes).problems).toEqual({});
+  }
 });
 
 test("new parts go around what is there, turned as their like; whatever had no place gets one", () => {

@@ -6,7 +6,7 @@ import type { Stance } from "./stance";
 import { STRAIGHT } from "./turn";
 
 /** Degrees from one turn tried to the next, for parts that fit only askew. */
-const STEP = 5;
+const STEP = 1;
 
 /** A part that looks for a place in rooms of about this size, rather turned by `yaw`. */
 export function pieceOf(
@@ -21,8 +21,9 @@ export function pieceOf(
   const fits = ({ shadow: { width, depth } }: Stance) => width <= across && depth <= back;
   let stances = [0, 90, 180, 270].map((turn) => mesh.stance(rotation, withinHalf(yaw + turn)));
   if (!stances.some(fits)) {
-    const askew = askewYaw(mesh, rotation, across, back);
-    if (askew !== undefined) stances = [mesh.stance(rotation, askew)];
+    // One corner may have to stay clear, so from either to the one across.
+    const askew = [0, 90].flatMap((from) => askewYaw(mesh, rotation, from, across, back) ?? []);
+    if (askew.length > 0) stances = askew.map((yaw) => mesh.stance(rotation, yaw));
   }
   const [first] = stances as [Stance];
   return { id, color, stances: distinct(stances), area: first.shadow.cells.count() };
@@ -33,17 +34,18 @@ function withinHalf(degrees: number): number {
   return degrees > 180 ? degrees - 360 : degrees;
 }
 
-/** A turn at which a long part fits from corner to corner. */
+/** The turn within 90 degrees from one on at which a long part fits best from corner to corner. */
 function askewYaw(
   mesh: Mesh,
   rotation: Quaternion,
+  from: number,
   across: number,
   back: number,
 ): number | undefined {
   const outline = mesh.outline(rotation);
   let best: number | undefined;
   let least = 1;
-  for (let yaw = 0; yaw < 180; yaw += STEP) {
+  for (let yaw = from; yaw < from + 90; yaw += STEP) {
     const { x0, y0, x1, y1 } = bounds(turned(outline, yaw));
     const filled = Math.max((x1 - x0) / across, (y1 - y0) / back);
     if (filled >= least) continue;
