@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
-import { laid, sizeOf } from "../standins/quarn/mesh/soup";
+import { raised, rounded } from "../standins/quarn/mesh/shapes";
+import { joined, laid, moved, sizeOf, transformed } from "../standins/quarn/mesh/soup";
+import { standsBare } from "./footing";
 import { Mesh } from "./mesh";
 import type { Quaternion } from "./records";
 import { STRAIGHT } from "./turn";
@@ -29,5 +31,20 @@ test("a part that comes turned any way is laid as it prints best, and one that l
       // Square to the plate, either way round.
       expect(x * y).toBeLessThan(1.05 * upright.x * upright.y);
     }
+  }
+});
+
+test("a part never comes to stand on mere corners while it has a face to stand on", () => {
+  const bar = moved(raised(rounded(-3, -3, 6, 6, 0.1), 60), 0, 0, -30);
+  const jack = joined([
+    bar,
+    transformed(bar, [0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0]),
+    transformed(bar, [1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0]),
+  ]);
+  const onThreeCorners = { X: 0.325, Y: -0.325, Z: 0, W: 0.888 };
+  expect(standsBare(new Mesh(jack), onThreeCorners)).toBe(true);
+  for (const turn of [...turns, onThreeCorners]) {
+    const mesh = new Mesh(turned(jack, turn));
+    expect(standsBare(mesh, mesh.best)).toBe(false);
   }
 });

@@ -1,5 +1,6 @@
 import { hull, type Outline, type Point } from "../geometry/outline";
 import { overhangs } from "../geometry/overhangs";
+import { heldArea, LEAST_HOLD, NEAR, touching } from "./footing";
 import { flatsAround } from "./hull";
 import type { Mesh } from "./mesh";
 import type { Quaternion } from "./records";
@@ -8,8 +9,6 @@ import { dot, sum, times, unit, type Vector } from "./vectors";
 
 /** The most flat areas that are tried. */
 const MOST = 24;
-/** In mm: what lies this near the plate touches it. */
-const NEAR = 0.05;
 /** A part stays as its file has it unless another way costs this much less. */
 const BETTER = 0.9;
 
@@ -20,6 +19,8 @@ const BETTER = 0.9;
 const HEIGHT = 0.1;
 /** Where less of the surface than the first touches the plate, the second is lost with the last of it. */
 const [HOLD, LOOSE] = [0.02, 0.05];
+/** What one loses that stands on mere corners, which come off the plate. */
+const BARE = 0.5;
 /** A part that falls when tilted by fewer degrees; and what one loses that falls by itself. */
 const [FIRM, SHAKY] = [15, 0.2];
 
@@ -63,16 +64,18 @@ function costOf(mesh: Mesh, down: Vector): number {
   const turn = turnTo(down, DOWN);
   const { lowest, height, foot } = footOf(mesh, down, turn);
   const turned = { x: turn.X, y: turn.Y, z: turn.Z, w: turn.W };
-  const areaOf = (triangles: number[]) =>
-    triangles.reduce((sum, triangle) => sum + (areas[triangle] as number), 0);
-  const hanging = areaOf(overhangs(mesh.facets, turned, lowest));
-  const held = areaOf(touching(mesh, down, lowest));
+  const hanging = overhangs(mesh.facets, turned, lowest).reduce((sum, triangle) => {
+    return sum + (areas[triangle] as number);
+  }, 0);
+  const held = heldArea(mesh, down, lowest);
   const loose = Math.max(0, 1 - held / (HOLD * surface));
+  const bare = Math.max(0, 1 - held / (LEAST_HOLD * surface));
   const shaky = Math.max(0, 1 - firmness(mesh, down, turn, lowest, foot) / FIRM);
   return (
     hanging +
     HEIGHT * Math.sqrt(surface) * height +
     LOOSE * surface * loose +
+    BARE * surface * bare +
     SHAKY * surface * shaky
   );
 }
@@ -104,18 +107,6 @@ function footOf({ points }: Mesh, [x, y, z]: Vector, turn: Quaternion) {
 function aboveOf(turn: Quaternion): (x: number, y: number, z: number) => Point {
   const [xx, xy, xz, yx, yy, yz] = matrixOf(turn);
   return (x, y, z) => [xx * x + xy * y + xz * z, yx * x + yy * y + yz * z];
-}
-
-/** The triangles that lie on the plate. */
-function touching({ facets }: Mesh, [x, y, z]: Vector, lowest: number): number[] {
-  const { normals, middles, triangles } = facets;
-  const along = (of: Float32Array, i: number) =>
-    x * (of[i] as number) + y * (of[i + 1] as number) + z * (of[i + 2] as number);
-  const found: number[] = [];
-  for (let t = 0, i = 0; t < triangles; t++, i += 3) {
-    if (along(normals, i) > 0.999 && -along(middles, i) < lowest + NEAR) found.push(t);
-  }
-  return found;
 }
 
 /** By how many degrees it can be tilted before it falls. */

@@ -23,7 +23,7 @@ const BEYOND = 0.005;
 /** In mm: corners are moved by less than this, as four in one plane lead the hull astray. */
 const ASIDE = 0.001;
 /** Of the hull's surface: what is smaller is part of something round. */
-const SMALLEST = 0.003;
+const SMALLEST = 0.001;
 /** The most corners that are looked for. */
 const MOST = 400;
 /** Normals this near, as a cosine, are of one flat area: 0.8 degrees. */

@@ -143,13 +143,7 @@ export function byPreference(mesh: Mesh, rotation: Quaternion): Flat[] {
 }
 
 /** Whether a face takes a mark with `clear` mm around it. */
-export function isOn(
-  mesh: Mesh,
-  flat: Flat,
-  mark: Lying,
-  clear: number,
-  cell = CELL,
-): boolean {
+export function isOn(mesh: Mesh, flat: Flat, mark: Lying, clear: number, cell = CELL): boolean {
   const v = cross(mark.normal, mark.u);
   const box = under(mark, clear, cornersOn(mesh, flat, mark.u, v), cell);
   return box.count() === box.width * box.height;
