@@ -107,12 +107,12 @@ class Person extends Editor {
     const plate = oneOf(this.plates)?.id ?? "";
     const parts = this.plates.flatMap(({ items }) => items.map(({ id }) => id));
     const part = oneOf(parts) ?? "";
-    if (parts.length > 60) return this.remove(parts.filter(() => random(2) > 0));
+    if (parts.length > 60) return this.edits.remove(parts.filter(() => random(2) > 0));
     switch (random(kinds)) {
       case 0:
       case 1:
       case 2:
-        return this.paste(
+        return this.incoming.paste(
           Array.from({ length: 1 + random(2) }, () => {
             const name = `${this.id} ${++this.parts}`;
             return { item: create(BedItemSchema, { name, engrave: true }), mesh: "", ownId: false };
@@ -121,21 +121,23 @@ class Person extends Editor {
       case 3:
       case 4:
       case 5:
-        return this.move(
+        return this.edits.move(
           new Map([[part, { bed: plate, x: random(200), y: random(200), yaw: random(4) * 90 }]]),
         );
       case 6:
-        return this.remove([part]);
+        return this.edits.remove([part]);
       case 7:
-        return this.createPlate();
+        return this.edits.createPlate();
       case 8:
-        return this.plates.length > 2 ? this.deletePlate(plate) : this.duplicate([part]);
+        return this.plates.length > 2
+          ? this.edits.deletePlate(plate)
+          : this.incoming.duplicate([part]);
       case 9:
-        return this.arrange([], false, random(2) > 0);
+        return this.layouts.arrange([], false, random(2) > 0);
       case 10:
-        return this.orient([part]);
+        return this.layouts.orient([part]);
       case 11:
-        return this.settings({ chosen: { infillPercent: 5 * random(10) } });
+        return this.edits.settings({ chosen: { infillPercent: 5 * random(10) } });
       case 12:
         // Some of them are taken, and refused.
         return this.marks.uidIs(part, `lamp-${random(6)}`);

@@ -123,7 +123,7 @@ export class BedPage {
   /** Deletes a plate, at once only where nothing is lost with it. */
   deletePlate(plate: Bed): Promise<void> | undefined {
     if (isEmpty(plate) && plate.state !== BedState.QUEUED)
-      return this.editor?.deletePlate(plate.id);
+      return this.editor?.edits.deletePlate(plate.id);
     this.deleting = plate;
     return undefined;
   }
@@ -139,7 +139,7 @@ export class BedPage {
   };
 
   async copyBed(): Promise<void> {
-    const copy = await this.editor?.copy();
+    const copy = await this.editor?.edits.copy();
     if (copy) router.go(`/bed/${copy.id}`);
   }
 }

@@ -1,7 +1,7 @@
 import { fromJson, type JsonValue, toJson } from "@bufbuild/protobuf";
 import { type Bed, type BedItem, BedItemSchema } from "../../protocol";
 import { stripExt } from "../data/names";
-import type { PastedPart } from "../editor/filled-plates.svelte";
+import type { PastedPart } from "../editor/incoming.svelte";
 
 /** What copied parts are on the clipboard, beside their names as plain text. */
 export const KIND = "application/x-quarn-parts";

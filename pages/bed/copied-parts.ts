@@ -20,7 +20,7 @@ export function copied(page: BedPage, event: ClipboardEvent): void {
   event.preventDefault();
   const isCut = event.type === "cut";
   putOn(data, from.onClipboard, isCut ? from : undefined);
-  if (isCut) from.remove(from.chosen).catch(refusedHere);
+  if (isCut) from.edits.remove(from.chosen).catch(refusedHere);
 }
 
 export function pasted(page: BedPage, event: ClipboardEvent): void {
@@ -29,6 +29,6 @@ export function pasted(page: BedPage, event: ClipboardEvent): void {
   if (!to || parts.length === 0) return;
   event.preventDefault();
   withOwnIds(parts, to)
-    .then((own) => to.paste(own))
+    .then((own) => to.incoming.paste(own))
     .catch(refusedHere);
 }

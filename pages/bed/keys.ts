@@ -30,8 +30,8 @@ const RULES: Record<string, Rule> = {
   s: (page) => {
     page.supports = !page.supports;
   },
-  a: (page) => void page.editor?.arrange().catch(refusedHere),
-  o: (page) => void page.editor?.orient(page.editor.chosen).catch(refusedHere),
+  a: (page) => void page.editor?.layouts.arrange().catch(refusedHere),
+  o: (page) => void page.editor?.layouts.orient(page.editor.chosen).catch(refusedHere),
 };
 
 /** Gives a key to what it does on the page; says whether it was taken. */

@@ -47,7 +47,7 @@ async function madeFor(query: URLSearchParams): Promise<string> {
   track("bed_made");
   if (entry)
     editorFor(id)
-      .addEntries([{ id: entry, name: "the part" }])
+      .incoming.addEntries([{ id: entry, name: "the part" }])
       .catch(refusedHere);
   return id;
 }

@@ -81,7 +81,7 @@ export abstract class EditedPlates {
   }
 
   /** An edit that no person asked for: undo passes it by. */
-  protected aside(run: Run): Promise<void> {
+  aside(run: Run): Promise<void> {
     return this.turn(async () => {
       await this.#edit("", run);
     });

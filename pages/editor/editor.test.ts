@@ -76,7 +76,7 @@ test("plates are opened alone or chosen together, and what is done to plates is 
   editor.openPlate("B", true);
   expect([editor.acting, editor.picked]).toEqual([["A"], []]);
   editor.openPlate("B", true);
-  await editor.deletePlate("A");
+  await editor.edits.deletePlate("A");
   expect([editor.id, editor.picked]).toEqual(["B", []]);
 });
 
@@ -95,7 +95,7 @@ test("beds opened together are all chosen once they are read", async () => {
 test("a plate deleted here keeps the parts that others put on it meanwhile", async () => {
   const { server, editor, kept } = await open(plates("A:a0 B:b0"));
   server.before = () => wait(100);
-  await editor.deletePlate("B");
+  await editor.edits.deletePlate("B");
   server.change("set", plates("A:a0 B:b0 n5"));
   await pass(1000);
   expect(kept()).toBe("A:a0 B:n5");
@@ -104,9 +104,9 @@ test("a plate deleted here keeps the parts that others put on it meanwhile", asy
 test("what was painted by other means goes only when supports are painted", async () => {
   const { editor } = await open(plates("A:a0"));
   const paint = (added: number[], removed: number[] = []) =>
-    editor.paint(new Map([["a", { added, removed }]]));
+    editor.edits.paint(new Map([["a", { added, removed }]]));
   const now = () => editor.itemOf("a")?.supportPaint;
-  await editor.change(["a"], { supportPaint: { faces: [4], belowMm: 2 } as never });
+  await editor.edits.change(["a"], { supportPaint: { faces: [4], belowMm: 2 } as never });
   await paint([], [1]);
   expect(now()).toMatchObject({ blocked: [1], faces: [4], belowMm: 2 });
   await paint([2], []);
@@ -117,14 +117,14 @@ test("what was painted by other means goes only when supports are painted", asyn
 
 test("a bed is renamed whichever plate is open, and a plate's edits reach the plates acted on", async () => {
   const { editor } = await open(plates("A: B:"));
-  await editor.rename("Hooks", "B");
-  await editor.rename("", "A");
+  await editor.edits.rename("Hooks", "B");
+  await editor.edits.rename("", "A");
   expect(editor.plates.map(({ name, title }) => [name, title])).toEqual([
     ["", ""],
     ["Hooks", "Hooks"],
   ]);
-  await expect(editor.rename("Gone", "C")).rejects.toThrow("This bed is gone");
-  await expect(editor.addPlates(["C"])).rejects.toThrow("A bed at the top has no folder");
+  await expect(editor.edits.rename("Gone", "C")).rejects.toThrow("This bed is gone");
+  await expect(editor.edits.addPlates(["C"])).rejects.toThrow("A bed at the top has no folder");
 });
 
 test("plates are queued as they are saved, or not at all", async () => {
@@ -160,7 +160,7 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
     editor.queueView.numberOf("A"),
     editor.queueView.queuePart("B"),
   ]).toEqual(["B:b0 A:a0", 2, "Ready"]);
-  await editor.createPlate();
+  await editor.edits.createPlate();
   await move(editor, "a", 3, editor.id);
   await editor.allSaved();
   const made = editor.id;
@@ -207,7 +207,7 @@ test("a face that was picked before the mark was moved again does not take it ba
 
 test("a new text joins those the part has by then", async () => {
   const { editor } = await open(plates("A:a0 b0"));
-  await editor.change(["a"], { textMarks: [{ id: "old", text: "Left" } as never] });
+  await editor.edits.change(["a"], { textMarks: [{ id: "old", text: "Left" } as never] });
   vi.mocked(placeTexts).mockImplementation(async ({ textMarks }) => {
     await wait(100);
     return textMarks.map((mark) => ({ ...mark, place: { x: 1 } as never }));

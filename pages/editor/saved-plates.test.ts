@@ -26,7 +26,7 @@ test("an edit shows at once, changes only its own records, and is saved behind",
   expect(editor.plates[1]).toBe(b);
   // Done while the first save is out.
   await move(editor, "a", 7, "B");
-  await editor.remove(["b"]);
+  await editor.edits.remove(["b"]);
   await pass(2500);
   expect(kept()).toBe("A: B:c0 a7");
   expect(server.saves.map(({ sets }) => sets.map(({ version }) => version))).toEqual([[1], [2]]);
@@ -144,11 +144,11 @@ test("what others do to other sets while a save is out is read once it is in", a
 
 test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
   const { server, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
-  await editor.createPlate();
+  await editor.edits.createPlate();
   const made = editor.id;
   server.before = () => wait(100);
   // Made while the set is still the bed's own.
-  await editor.createPlate();
+  await editor.edits.createPlate();
   await pass(1000);
   kept();
   const folders = () => new Set(server.beds.map(({ groupId }) => groupId));
@@ -166,7 +166,7 @@ test("a bed at the top that gets a second plate takes all it ever held into its 
 test("undo takes back what was done here, not what others did to the same plates", async () => {
   const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
   await move(editor, "a", 5);
-  await editor.remove(["b"]);
+  await editor.edits.remove(["b"]);
   await editor.allSaved();
   server.change("set", plates("A:a5 n1 B:m2"));
   await editor.load();
@@ -223,7 +223,7 @@ test("undo goes back a version while nothing was done here, and no further after
 
 test("the last plate that was deleted comes back with what was on it", async () => {
   const { editor, kept } = await open(plates("A:a0 b1"));
-  await editor.deletePlate("A");
+  await editor.edits.deletePlate("A");
   await editor.allSaved();
   await editor.load();
   expect([kept(), editor.gone, editor.canUndo]).toEqual(["", true, true]);

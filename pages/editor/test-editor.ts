@@ -64,4 +64,4 @@ export async function open(
 
 /** Moves a part to the right or left, or to another plate. */
 export const move = (editor: Editor, id: string, x: number, bed = "") =>
-  editor.move(new Map([[id, { bed, x, y: 0, yaw: 0 }]]));
+  editor.edits.move(new Map([[id, { bed, x, y: 0, yaw: 0 }]]));

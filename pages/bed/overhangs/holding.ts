@@ -1,6 +1,6 @@
 import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
 import { kindOf } from "../../../rules/support-kinds";
-import type { Editor } from "../../editor/editor.svelte";
+import type { Edits } from "../../editor/edits";
 import { type PartPatch, paintOn } from "../../editor/part-edits";
 import { partOf } from "../../view3d/part-cache";
 import { trianglesUnder } from "./triangles-under";
@@ -19,7 +19,7 @@ export const ways: { value: Way; label: string }[] = [
  * triangles of each.
  */
 export async function hold(
-  editor: Editor,
+  edits: Edits,
   bed: Bed,
   item: BedItem,
   overhangs: readonly FindingCells[],
@@ -30,7 +30,7 @@ export async function hold(
   const triangles = under.flat();
   if (triangles.length === 0 && way !== "none")
     throw new Error("The part has moved since it was sliced: wait until it is sliced again");
-  await editor.change([item.id], (now) => held(now, bed, triangles, way));
+  await edits.change([item.id], (now) => held(now, bed, triangles, way));
   return under;
 }
 

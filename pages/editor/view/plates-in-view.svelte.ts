@@ -166,8 +166,8 @@ export class PlatesInView {
       select: (parts) => {
         asked.editor.chosen = parts;
       },
-      change: (places) => followed(asked.editor.move(movesOf(places))),
-      paint: (parts) => followed(asked.editor.paint(parts)),
+      change: (places) => followed(asked.editor.edits.move(movesOf(places))),
+      paint: (parts) => followed(asked.editor.edits.paint(parts)),
       mark: async (part, id, _, place) => {
         await followed(asked.editor.marks.markTo(part, id, place));
         // One that could not be moved goes back.
@@ -186,8 +186,8 @@ export class PlatesInView {
       hint: (hint) => {
         this.hint = hint;
       },
-      remove: (parts) => followed(asked.editor.remove(parts)),
-      duplicate: (parts) => followed(asked.editor.duplicate(parts)),
+      remove: (parts) => followed(asked.editor.edits.remove(parts)),
+      duplicate: (parts) => followed(asked.editor.incoming.duplicate(parts)),
       escape: () => {
         asked.mode = "move";
       },

@@ -100,7 +100,7 @@ export class BedDeeds {
     if (id !== item) return this.#act(() => folders.renameFolder({ id, name }));
     return this.#act(async () => {
       const editor = editorFor(id);
-      await editor.rename(name, id);
+      await editor.edits.rename(name, id);
       await editor.allSaved();
     }, [id]);
   }

@@ -9,7 +9,7 @@ export async function newBedOfParts(parts: EntryAsked[]): Promise<string> {
   const { bed } = await beds.createBed({});
   track("bed_made");
   const id = bed?.id ?? "";
-  await editorFor(id).addEntries(parts);
+  await editorFor(id).incoming.addEntries(parts);
   await live.refreshBeds([id]);
   return `/bed/${id}`;
 }

@@ -26,7 +26,7 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
   const { editorFor } = await import("../../editor/editors");
   const editor = editorFor(bedId);
-  await editor.add(parts, name);
+  await editor.incoming.add(parts, name);
   await editor.allSaved();
   await live.refreshBeds([bedId]);
   return `/bed/${bedId}`;

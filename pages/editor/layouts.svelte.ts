@@ -1,9 +1,9 @@
 import { type Bed, type BedItem, BedState } from "../../protocol";
-import { message } from "../data/formats";
-import { ChosenPlates } from "./chosen-plates.svelte";
+import type { ChosenPlates } from "./chosen-plates.svelte";
 import type { Run } from "./edited-plates.svelte";
 import { turned } from "./engine/from-engine";
 import * as engine from "./engine/layouts";
+import type { QueueView } from "./queue/queue-view.svelte";
 import { timed } from "./timed";
 
 /** A layout that is done sooner shows no sign of its work. */
@@ -12,8 +12,8 @@ const QUIET_MS = 150;
 /** Lays out a plate among those of its set: the parts named, or all when none is. */
 type Layer = (set: Bed[], plate: string, parts: string[]) => Promise<engine.Layout>;
 
-/** Plates whose parts the layout engine finds their places. */
-export class LaidPlates extends ChosenPlates {
+/** Has the layout engine find parts their places on the plates. */
+export class Layouts {
   /** What the last layout said; empty for nothing. */
   note = $state("");
   /** The room between parts, in mm, with which a plate fewer would do; 0 for none. */
@@ -25,28 +25,34 @@ export class LaidPlates extends ChosenPlates {
   #newestLayout: Promise<void> | undefined;
   /** Parts that others put on a plate without a place. Each is given one once. */
   readonly #placed = new Set<string>();
+  readonly #document: ChosenPlates;
+  readonly #selection: ChosenPlates;
+  readonly #queueView: QueueView;
 
-  override async load(): Promise<void> {
-    await super.load();
-    if (this.plates !== this.#warmed) engine.warm(this.plates);
-    this.#warmed = this.plates;
-    try {
-      await this.#placeLoose();
-    } catch (failure) {
-      this.error = message(failure);
-    }
+  constructor(document: ChosenPlates, selection: ChosenPlates, queueView: QueueView) {
+    this.#document = document;
+    this.#selection = selection;
+    this.#queueView = queueView;
   }
 
-  async #placeLoose(): Promise<void> {
+  /** Has the engine read the plates' meshes before the first layout. */
+  warm(): void {
+    const { plates } = this.#document;
+    if (plates !== this.#warmed) engine.warm(plates);
+    this.#warmed = plates;
+  }
+
+  /** Finds parts that others put on a plate a place, which is no step to take back. */
+  async placeLoose(): Promise<void> {
     const loose = () =>
-      this.plates
+      this.#document.plates
         .flatMap(({ items }) => items)
         .filter(({ id, placement }) => !placement && !this.#placed.has(id))
         .map(({ id }) => id);
     if (loose().length === 0) return;
-    await this.aside(async (plates) => {
+    await this.#document.aside(async (plates) => {
       const ids = loose();
-      const placed = await this.#layEach(plates, this.platesOf(ids), ids, engine.arrange);
+      const placed = await this.#layEach(plates, this.#document.platesOf(ids), ids, engine.arrange);
       for (const id of ids) this.#placed.add(id);
       return placed;
     });
@@ -58,11 +64,12 @@ export class LaidPlates extends ChosenPlates {
    * its copies gets plates of its own.
    */
   arrange(ids: readonly string[] = [], byPart = false, every = false): Promise<void> {
-    const { acting } = this;
-    const { arranging } = this.queueView;
+    const { acting } = this.#selection;
+    const { arranging } = this.#queueView;
     const isWhole = ids.length === 0 && (byPart || every);
     if (ids.length === 0 && !isWhole && acting.length > 1) return this.#pool("arranged", acting);
-    const on = ids.length > 0 ? this.platesOf(ids) : isWhole ? this.#firstPlates() : acting;
+    const on =
+      ids.length > 0 ? this.#document.platesOf(ids) : isWhole ? this.#firstPlates() : acting;
     return this.#layout("arranged", (plates) =>
       this.#layEach(plates, on, ids, (set, plate, parts) =>
         engine.arrange(set, plate, parts, byPart, every, arranging),
@@ -72,17 +79,18 @@ export class LaidPlates extends ChosenPlates {
 
   /** Lays parts on the faces they print best on, and finds them room again. */
   orient(ids: readonly string[] = []): Promise<void> {
-    const { acting } = this;
+    const { acting } = this.#selection;
     if (ids.length === 0 && acting.length > 1) return this.#pool("oriented", acting);
-    const on = ids.length > 0 ? this.platesOf(ids) : acting;
+    const on = ids.length > 0 ? this.#document.platesOf(ids) : acting;
     return this.#layout("oriented", (plates) => this.#layEach(plates, on, ids, engine.orient));
   }
 
   /** Takes the room between parts that the last layout proposed, and lays every plate out with it. */
   async useCloser(): Promise<void> {
-    const { closer: partGap, setId } = this;
+    const { closer: partGap } = this;
+    const { setId } = this.#document;
     if (!partGap) return;
-    await this.act("", (plates) =>
+    await this.#document.act("", (plates) =>
       plates.map((plate) =>
         plate.groupId === setId && plate.settings
           ? { ...plate, settings: { ...plate.settings, partGap } }
@@ -94,8 +102,10 @@ export class LaidPlates extends ChosenPlates {
 
   /** One plate for each set, or for the whole queue. */
   #firstPlates(): string[] {
-    if (this.queueView.arranging) return this.queueView.shown.slice(0, 1).map(({ id }) => id);
-    const sets = new Map(this.plates.toReversed().map(({ groupId, id }) => [groupId, id]));
+    if (this.#queueView.arranging) return this.#queueView.shown.slice(0, 1).map(({ id }) => id);
+    const sets = new Map(
+      this.#document.plates.toReversed().map(({ groupId, id }) => [groupId, id]),
+    );
     return [...sets.values()].toReversed();
   }
 
@@ -105,7 +115,7 @@ export class LaidPlates extends ChosenPlates {
     const timer = setTimeout(() => {
       this.working = what;
     }, QUIET_MS);
-    const layout = timed(what, () => this.act(what, run));
+    const layout = timed(what, () => this.#document.act(what, run));
     this.#newestLayout = layout;
     try {
       await layout;
@@ -150,19 +160,24 @@ export class LaidPlates extends ChosenPlates {
       const parts = plate?.items.map((item) => item.id).filter((item) => ids.includes(item)) ?? [];
       // Where those named are gone, none named would mean all of them.
       if (!plate || (ids.length > 0 && parts.length === 0)) continue;
-      result = await this.lay(result, id, (set) => layer(set, id, parts));
+      result = await this.#lay(result, id, (set) => layer(set, id, parts));
     }
     return result;
   }
 
+  /** The plates with new parts put on one where there is room. */
+  put(plates: Bed[], plate: string, parts: BedItem[]): Promise<Bed[]> {
+    return this.#lay(plates, plate, (set) => engine.put(set, plate, parts));
+  }
+
   /** The plates with one laid out among those of its set, or in the queue's view among all shown. */
-  protected async lay(
+  async #lay(
     plates: Bed[],
     id: string,
     layer: (set: Bed[]) => Promise<engine.Layout>,
   ): Promise<Bed[]> {
     const group = plates.find((plate) => plate.id === id)?.groupId;
-    const { arranging, hidden } = this.queueView;
+    const { arranging, hidden } = this.#queueView;
     const set = plates.filter((plate) =>
       arranging ? !hidden.has(plate.id) : plate.groupId === group,
     );

@@ -11,12 +11,11 @@ import {
   type PartsTarget,
 } from "../library/shelf.svelte";
 import { live } from "../server/live.svelte";
-import { put } from "./engine/layouts";
+import type { ChosenPlates } from "./chosen-plates.svelte";
 import { meshFor } from "./engine/meshes";
-import { LaidPlates, onBestFaces } from "./laid-plates.svelte";
+import { type Layouts, onBestFaces } from "./layouts.svelte";
 import { filamentIn, moveColor } from "./line-colors";
 import { anotherCopy, partsOf } from "./new-parts";
-import { plateLike } from "./plate-like";
 import { timed } from "./timed";
 
 /** A part from the clipboard. */
@@ -37,21 +36,30 @@ export interface LeftOut {
   ask: Ask;
 }
 
-/** Plates that new parts come to, each put where there is room. */
-export class FilledPlates extends LaidPlates implements PartsTarget {
+/** New parts on their way to the plates, where each is put where there is room. */
+export class Incoming implements PartsTarget {
   readonly into = "the bed";
   readonly added = "On the bed";
   readonly counts = true;
   readonly offersAgain = true;
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
+  readonly #document: ChosenPlates;
+  readonly #selection: ChosenPlates;
+  readonly #layouts: Layouts;
+
+  constructor(document: ChosenPlates, selection: ChosenPlates, layouts: Layouts) {
+    this.#document = document;
+    this.#selection = selection;
+    this.#layouts = layouts;
+  }
 
   /** Brings parts in and puts them on the plate open; fails when some could not be, after the others are. */
   async add(ask: Ask, name: string): Promise<void> {
     const batch = new Bringing(name);
     this.coming = [...this.coming, batch];
     try {
-      if (!this.bed) await this.load();
+      if (!this.#document.bed) await this.#document.load();
       const asked = typeof ask === "function" ? await batch.ready(ask()) : ask;
       const brought = await batch.bring(asked);
       const parts = brought.flatMap((part, i) =>
@@ -79,9 +87,10 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
 
   async #putBrought(parts: BedItem[], batch: Bringing): Promise<void> {
     batch.doing = "laying";
-    if (!this.bed) await this.load();
-    if (!this.bed) throw new Error(this.error || "The bed is gone; the parts are in the Library");
-    const plate = this.id;
+    if (!this.#document.bed) await this.#document.load();
+    if (!this.#document.bed)
+      throw new Error(this.#document.error || "The bed is gone; the parts are in the Library");
+    const plate = this.#document.id;
     const turned = await onBestFaces(parts).catch(() => parts);
     batch.check();
     batch.doing = "putting";
@@ -106,8 +115,8 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
   }
 
   paste(parts: PastedPart[]): Promise<void> {
-    const line = filamentIn(this.bed?.settings);
-    const uids = new Set(this.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
+    const line = filamentIn(this.#document.bed?.settings);
+    const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
     const copies = parts.map(({ item, mesh, ownId }) => {
       const copy = anotherCopy(item);
       if (mesh) meshFor(copy.id, mesh, item.name);
@@ -117,7 +126,7 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
       if (ownId && !uids.has(item.uid)) Object.assign(copy, { uid: item.uid, uidCustom: true });
       return copy;
     });
-    return this.#put("paste", "pasted", this.id, copies);
+    return this.#put("paste", "pasted", this.#document.id, copies);
   }
 
   async #put(
@@ -128,12 +137,11 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
     putOn: PutOn = this.#withRoom,
   ): Promise<void> {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
-    await timed(label, () => this.act(`${did} ${plural(parts.length, "part")}`, run));
-    this.chosen = parts.map(({ id }) => id);
+    await timed(label, () => this.#document.act(`${did} ${plural(parts.length, "part")}`, run));
+    this.#selection.chosen = parts.map(({ id }) => id);
   }
 
-  #withRoom: PutOn = (plates, plate, parts) =>
-    this.lay(plates, plate, (set) => put(set, plate, parts));
+  readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);
 
   /** Puts a copy of each part on the plate that it is on. */
   duplicate(ids: readonly string[]): Promise<void> {
@@ -148,25 +156,7 @@ export class FilledPlates extends LaidPlates implements PartsTarget {
         result = await withNew(result, plate, parts, this.#withRoom);
       return result;
     };
-    return timed("copy", () => this.act("", run));
-  }
-
-  /** Adds an empty plate to the set of the one open, and opens it. */
-  async createPlate(): Promise<void> {
-    const began = performance.now();
-    const { id } = this;
-    let made: Bed | undefined;
-    const run = (plates: Bed[]) => {
-      const set = (plates.find((plate) => plate.id === id) ?? plates[0])?.groupId;
-      const last = plates.findLast(({ groupId }) => groupId === set);
-      const isThere = plates.some((plate) => plate.id === made?.id);
-      if (!last || isThere) return plates;
-      const { groupId, folderId } = last;
-      made = { ...(made ?? plateLike(last)), groupId, folderId };
-      return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
-    };
-    await timed("plate", () => this.act("added a plate", run));
-    if (made) this.open(made.id, began);
+    return timed("copy", () => this.#document.act("", run));
   }
 }
 

@@ -30,17 +30,17 @@ test("a slow layout says that it works, and loses nothing that came meanwhile", 
   server.before = () => wait(100);
   pace.wait = () => wait(1000);
   await move(editor, "a", 6);
-  const layout = editor.arrange();
+  const layout = editor.layouts.arrange();
   const moved = move(editor, "b", 55);
   await pass(140);
-  expect(editor.working).toBe("");
+  expect(editor.layouts.working).toBe("");
   await pass(20);
-  expect(editor.working).toBe("arranged");
+  expect(editor.layouts.working).toBe("arranged");
   // The answer of the save came while the engine was at it, and so does what others save now.
   server.change("set", [...plates("A:a6 b7 n1"), ...plates("B:m2")]);
   await pass(5000);
   await Promise.all([layout, moved]);
-  expect([kept(), editor.working]).toEqual(["A:a0 b55 n20 B:m2", ""]);
+  expect([kept(), editor.layouts.working]).toEqual(["A:a0 b55 n20 B:m2", ""]);
 });
 
 test("plates chosen together are laid out as one, but for one that prints", async () => {
@@ -51,7 +51,7 @@ test("plates chosen together are laid out as one, but for one that prints", asyn
   editor.openPlate("B", true);
   editor.openPlate("C", true);
   expect(editor.acting).toEqual(["A", "B", "C"]);
-  await editor.arrange();
+  await editor.layouts.arrange();
   await editor.allSaved();
   expect(kept()).toBe("A:a0 b10 C:c8");
   expect(server.saves[0]?.what).toBe("arranged");
@@ -70,14 +70,14 @@ test("parts come where there is room, each as a part of its own", async () => {
   const { server, editor } = await open(plates("A:a5"));
   const textMarks = [{ id: "old", text: "Left" }];
   const item = create(BedItemSchema, { name: "red", uid: "lamp", uidCustom: true, textMarks });
-  await editor.paste([false, true].map((ownId) => ({ item, mesh: "", ownId })));
+  await editor.incoming.paste([false, true].map((ownId) => ({ item, mesh: "", ownId })));
   await editor.allSaved();
   expect(server.saves[0]?.what).toBe("pasted 2 parts");
   const [, first, second] = server.beds[0]?.items ?? [];
   expect([first?.uid, second?.uid, second?.uidCustom]).toEqual(["", "lamp", true]);
   expect(first?.textMarks[0]?.id).toMatch(/^[0-9a-f]{6}$/);
   expect(editor.chosen).toEqual([first?.id, second?.id]);
-  await editor.duplicate(["a"]);
+  await editor.incoming.duplicate(["a"]);
   expect(new Set(editor.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
 });
 
@@ -94,34 +94,34 @@ test("parts are brought in, and put on also when others fail or the engine does"
       }),
   });
   const entries = ["x", "bad", "y"].map((id) => ({ id, name: id }));
-  await expect(editor.addEntries(entries)).rejects.toThrow(
+  await expect(editor.incoming.addEntries(entries)).rejects.toThrow(
     "1 part of 3 could not be brought in, the rest are on the plate",
   );
   expect(names(editor.plates)).toEqual([["", "x", "y"]]);
   vi.mocked(engine.put).mockRejectedValueOnce(new Error("The layout engine stopped. Try again."));
-  await editor.add(entryParts([{ id: "z", name: "z" }], 0), "z");
+  await editor.incoming.add(entryParts([{ id: "z", name: "z" }], 0), "z");
   await editor.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
   await editor.load();
   expect(editor.plates[0]?.items.at(-1)?.placement?.x).toBe(30);
 
-  const stopped = expect(editor.addEntries(entries)).rejects.toThrow("Stopped");
-  editor.coming[0]?.cancel();
+  const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
+  editor.incoming.coming[0]?.cancel();
   await stopped;
-  expect([editor.coming, names(editor.plates)[0]?.length]).toEqual([[], 4]);
+  expect([editor.incoming.coming, names(editor.plates)[0]?.length]).toEqual([[], 4]);
 
   // What failed can be tried again by itself, what was stopped was not wanted.
-  const [left, ...others] = editor.leftOut;
+  const [left, ...others] = editor.incoming.leftOut;
   expect([left?.name, others]).toEqual(["bad", []]);
   bad = "";
-  if (left) await editor.tryAgain(left);
-  expect([editor.leftOut, names(editor.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
+  if (left) await editor.incoming.tryAgain(left);
+  expect([editor.incoming.leftOut, names(editor.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
 });
 
 test("an edit that the engine fails at changes nothing and stops no other", async () => {
   const { editor } = await open(plates("A:a5"));
   vi.mocked(engine.put).mockRejectedValueOnce(new Error("stopped"));
-  const failed = expect(editor.paste(pasted("x"))).rejects.toThrow("stopped");
+  const failed = expect(editor.incoming.paste(pasted("x"))).rejects.toThrow("stopped");
   await move(editor, "a", 6);
   await failed;
   await editor.undo();

@@ -1,0 +1,137 @@
+import type { Bed, BedItem, Target } from "../../protocol";
+import { live } from "../server/live.svelte";
+import { beds, folders } from "../server/transport";
+import type { ChosenPlates } from "./chosen-plates.svelte";
+import {
+  moved,
+  type Painted,
+  type PartMove,
+  type PartPatch,
+  painted,
+  patched,
+  withParts,
+} from "./part-edits";
+import { plateLike } from "./plate-like";
+import { type SettingsChoice, withChoice } from "./settings-choice";
+import { timed } from "./timed";
+
+/** What a person does to parts and plates without any layout. */
+export class Edits {
+  readonly #document: ChosenPlates;
+  readonly #selection: ChosenPlates;
+
+  constructor(document: ChosenPlates, selection: ChosenPlates) {
+    this.#document = document;
+    this.#selection = selection;
+  }
+
+  move(moves: ReadonlyMap<string, PartMove>): Promise<void> {
+    return timed("move", () =>
+      this.#document.act("", (plates) => moved(plates, moves, live.catalog)),
+    );
+  }
+
+  /** Changes parts wherever they are. `what` and `began` are for the log of how long edits take. */
+  change(
+    ids: readonly string[],
+    patch: PartPatch | ((item: BedItem) => PartPatch),
+    what = "option",
+    began?: number,
+  ): Promise<void> {
+    const named = new Set(ids);
+    const patchFor = typeof patch === "function" ? patch : () => patch;
+    const run = (plates: Bed[]) =>
+      withParts(plates, (item) => (named.has(item.id) ? patched(item, patchFor(item)) : item));
+    return timed(what, () => this.#document.act("", run), began);
+  }
+
+  /** Takes what is painted on parts now, whole. */
+  paint(parts: ReadonlyMap<string, Painted>): Promise<void> {
+    const run = (plates: Bed[]) =>
+      withParts(plates, (item) => {
+        const paint = parts.get(item.id);
+        return paint ? painted(item, paint) : item;
+      });
+    return this.#document.act("", run);
+  }
+
+  remove(ids: readonly string[]): Promise<void> {
+    const named = new Set(ids);
+    const run = (plates: Bed[]) =>
+      withParts(plates, (item) => (named.has(item.id) ? undefined : item));
+    return timed("remove", () => this.#document.act("", run));
+  }
+
+  /** Names the plate open, or another one. */
+  async rename(name: string, bedId = this.#document.id): Promise<void> {
+    if (!this.#document.holds(bedId)) await this.#document.load();
+    if (!this.#document.holds(bedId)) throw new Error(this.#document.error || "This bed is gone");
+    await this.#document.act("", (plates) =>
+      plates.map((plate) =>
+        plate.id === bedId ? { ...plate, name, title: name || plate.title } : plate,
+      ),
+    );
+  }
+
+  /** Gives the plates acted on the settings that were chosen, and only those, or other printers. */
+  settings({ chosen, target }: { chosen?: SettingsChoice; target?: Target }): Promise<void> {
+    const { acting } = this.#selection;
+    const run = (plates: Bed[]) =>
+      plates.map((plate) => {
+        if (!acting.includes(plate.id)) return plate;
+        const aimed = target ? { ...plate, target } : plate;
+        return chosen ? withChoice(aimed, chosen, live.catalog) : aimed;
+      });
+    return timed("option", () => this.#document.act("", run));
+  }
+
+  deletePlate(id: string): Promise<void> {
+    let known: Set<string> | undefined;
+    return this.#document.act("deleted a plate", (plates) =>
+      plates.flatMap((plate) => {
+        if (plate.id !== id) return plate;
+        known ??= new Set(plate.items.map((item) => item.id));
+        // Parts that others put on it meanwhile were not meant.
+        const items = plate.items.filter((item) => !known?.has(item.id));
+        return items.length > 0 ? { ...plate, items } : [];
+      }),
+    );
+  }
+
+  /** Moves other beds into the folder of the plate open, where they become plates beside it. */
+  async addPlates(bedIds: string[]): Promise<void> {
+    const toFolderId = this.#document.bed?.folderId;
+    if (!toFolderId)
+      throw new Error(
+        "A bed at the top has no folder to add plates to: move it into a folder first",
+      );
+    await this.#document.allSaved();
+    await folders.move({ bedIds, toFolderId });
+    await this.#document.load();
+  }
+
+  /** Gives a new bed that holds what the plate open holds. */
+  async copy(): Promise<Bed | undefined> {
+    const { id: bedId } = this.#document;
+    await this.#document.allSaved();
+    return (await beds.copyBed({ bedId })).bed;
+  }
+
+  /** Adds an empty plate to the set of the one open, and opens it. */
+  async createPlate(): Promise<void> {
+    const began = performance.now();
+    const { id } = this.#document;
+    let made: Bed | undefined;
+    const run = (plates: Bed[]) => {
+      const set = (plates.find((plate) => plate.id === id) ?? plates[0])?.groupId;
+      const last = plates.findLast(({ groupId }) => groupId === set);
+      const isThere = plates.some((plate) => plate.id === made?.id);
+      if (!last || isThere) return plates;
+      const { groupId, folderId } = last;
+      made = { ...(made ?? plateLike(last)), groupId, folderId };
+      return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
+    };
+    await timed("plate", () => this.#document.act("added a plate", run));
+    if (made) this.#selection.open(made.id, began);
+  }
+}
