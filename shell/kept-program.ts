@@ -15,6 +15,7 @@ const PATIENCE = 5000;
  */
 export class KeptProgram {
   #child: ChildProcess | undefined;
+  #end = Promise.resolve();
   #wanted = false;
   #stopping = false;
   #next: Timer | undefined;
@@ -42,19 +43,29 @@ export class KeptProgram {
     else if (!this.#child) this.#launch();
   }
 
-  stop() {
+  /** Settles once the program has ended, by force if need be. */
+  stop(): Promise<void> {
     clock.clear(this.#next);
     this.#next = undefined;
     this.#wanted = false;
     const child = this.#child;
-    if (!child || this.#stopping) return;
+    if (!child || this.#stopping) return this.#end;
     this.#stopping = true;
     child.stdin?.end();
     // Windows knows no asking: it would be cut off in the middle of its work.
     if (surroundings.platform !== "win32") child.kill();
-    const force = clock.setTimeout(() => child.kill("SIGKILL"), PATIENCE);
-    force.unref();
-    child.once("exit", () => clock.clear(force));
+    this.#end = new Promise((done) => {
+      const force = clock.setTimeout(() => {
+        child.kill("SIGKILL");
+        done();
+      }, PATIENCE);
+      force.unref();
+      child.once("exit", () => {
+        clock.clear(force);
+        done();
+      });
+    });
+    return this.#end;
   }
 
   #launch() {

@@ -7,6 +7,20 @@ import { ONSHAPE } from "./services";
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";
 
+/** What a later launch hands to the one that runs: the system may reorder its own copy. */
+export interface Launch {
+  program: string;
+  args: string[];
+  folder: string;
+}
+
+/** How this process was launched. An image is mounted at another place in every run. */
+export const thisLaunch = (): Launch => ({
+  program: process.env.APPIMAGE || process.execPath,
+  args: process.argv.slice(1),
+  folder: process.cwd(),
+});
+
 const isLink = (argument: string) => argument.startsWith("quarn://");
 
 /** The first link among the arguments of a launch. */

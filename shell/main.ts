@@ -1,12 +1,11 @@
-import { app, autoUpdater, session } from "electron";
+import { app, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
-import { flushAnalytics, startAnalytics, track } from "./analytics";
-import { stopClientApi } from "./client-api";
+import { startAnalytics, track } from "./analytics";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { APP_ID } from "./installation";
-import { filesIn, linkIn } from "./launch";
+import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
 import { followed, startHostAhead, startServices } from "./mode";
@@ -14,26 +13,19 @@ import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
-import { broadcast, isLeaving, leave } from "./pages";
+import { broadcast, isLeaving } from "./pages";
 import { loadPanel, makePanel } from "./panel";
+import { followQuitting, launchAgain } from "./quitting";
 import { register } from "./registration";
-import { allowAgent, stopAgent } from "./server/agent";
+import { allowAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
-import { stopHost } from "./server/host";
 import { denyPermissions } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
-import { mayQuit } from "./unsaved";
 import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
 
-/** What a later launch hands to the one that runs: the system may reorder its own copy. */
-interface Launch {
-  args: string[];
-  folder: string;
-}
-
-const launch: Launch = { args: process.argv.slice(1), folder: process.cwd() };
+const launch = thisLaunch();
 
 // A run from the sources names a folder of its own.
 const DATA = "--user-data-dir=";
@@ -49,7 +41,7 @@ app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
 // The hidden panel raises notifications.
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 
-if (app.requestSingleInstanceLock(launch)) {
+if (app.requestSingleInstanceLock({ ...launch })) {
   listen();
   loadConfig();
   startHostAhead();
@@ -62,38 +54,29 @@ if (app.requestSingleInstanceLock(launch)) {
 function listen() {
   app.on("open-url", (event, link) => {
     event.preventDefault();
-    openLink(link);
+    launched({ ...launch, args: [link] });
   });
   app.on("open-file", (event, path) => {
     event.preventDefault();
-    if (isOpenable(path)) openFiles([path]);
+    if (isOpenable(path)) launched({ ...launch, args: [path] });
   });
-  app.on("second-instance", (_event, given, from, later) => {
-    const { args, folder } = (later as Launch | undefined) ?? { args: given, folder: from };
-    const files = filesIn(args, folder);
-    const link = linkIn(args);
-    if (files.length > 0) openFiles(files);
-    else if (link) openLink(link);
-    else openWindow();
-  });
-  app.on("activate", () => openWindow());
+  app.on("second-instance", (_event, args, folder, later) =>
+    launched((later as Launch | undefined) ?? { ...launch, args, folder }),
+  );
+  app.on("activate", () => launched({ ...launch, args: [] }));
   // It lives on in the tray.
   app.on("window-all-closed", () => {});
-  // An update closes the windows before it quits.
-  autoUpdater.on("before-quit-for-update", leave);
-  app.on("before-quit", (event) => {
-    const answer = mayQuit();
-    if (answer) {
-      event.preventDefault();
-      void answer.then((quits) => quits && app.quit());
-      return;
-    }
-    leave();
-    void flushAnalytics();
-    stopAgent();
-    stopHost();
-  });
-  app.on("will-quit", stopClientApi);
+  followQuitting();
+}
+
+/** The person started the application, or had the system open something with it. */
+function launched(later: Launch) {
+  if (isLeaving()) return launchAgain(later);
+  const files = filesIn(later.args, later.folder);
+  const link = linkIn(later.args);
+  if (files.length > 0) openFiles(files);
+  else if (link) openLink(link);
+  else openWindow();
 }
 
 /** Reads what earlier runs have left; gives back what the last one did to restart for an update. */

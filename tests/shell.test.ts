@@ -1,8 +1,18 @@
 import { spawn } from "node:child_process";
-import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
+import { chromium, type Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Application, openApplication } from "./application";
 
@@ -92,13 +102,48 @@ test("the tray and the menu show what they are asked for", async () => {
   expect((await state("window")).visible).toBe(true);
 });
 
-test("the application opens from a folder with any name", async () => {
-  const odd = join(folder, "100%25 mine #1");
+/** Puts the built application into a folder of its own, and gives what starts it there. */
+function copyTo(place: string): string {
   for (const part of ["build/desktop", "build/pages", "build/shell", "resources", "package.json"])
-    cpSync(part, join(odd, part), { recursive: true });
-  symlinkSync(join(process.cwd(), "node_modules"), join(odd, "node_modules"));
-  app = await openApplication({ fresh: true, program: join(odd, "build/desktop/main.cjs") });
+    cpSync(part, join(place, part), { recursive: true });
+  symlinkSync(join(process.cwd(), "node_modules"), join(place, "node_modules"));
+  return join(place, "build/desktop/main.cjs");
+}
+
+test("the application opens from a folder with any name", async () => {
+  app = await openApplication({ fresh: true, program: copyTo(join(folder, "100%25 mine #1")) });
   expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({ hosting: false });
+});
+
+test("it ends after its server program, and a start that comes meanwhile happens then", async () => {
+  const program = copyTo(folder);
+  writeFileSync(
+    join(folder, "resources/bin/quarn"),
+    `#!/bin/sh
+    ${resolve("resources/bin/quarn")} "$@"
+    [ "$1" = host ] && sleep 1 && touch "$3/written"`,
+  );
+  // There a program is cut off with the one that started it.
+  app = await openApplication({ program, options: ["--platform", "win32"] });
+  await app.window.evaluate(() => window.quarn.quit());
+  await vi.waitFor(async () => expect(await app.desktop({ do: "window" })).toEqual([]));
+  expect(existsSync(join(app.data, "host/written"))).toBe(false);
+  writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
+  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
+  await once(later, "exit");
+
+  const page = await vi.waitFor(async () => {
+    const [port] = readFileSync(join(app.data, "browser/DevToolsActivePort"), "utf8").split("\n");
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    const found = pages.find((one) => one.url().endsWith("#window"));
+    expect(found).toBeDefined();
+    return found as Page;
+  });
+  expect(existsSync(join(app.data, "host/written"))).toBe(true);
+  await page.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
+  await page.evaluate(() => window.quarn.quit());
+  await vi.waitFor(() => expect(existsSync(join(app.data, "running.json"))).toBe(false));
 });
 
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */

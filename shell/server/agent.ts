@@ -18,9 +18,9 @@ let wanted = false;
 /** The agent learns at its start how to reach Onshape, so none starts before that is known. */
 let allowed = false;
 
-export function stopAgent() {
+export function stopAgent(): Promise<void> {
   wanted = false;
-  agent.stop();
+  return agent.stop();
 }
 
 /** Ends the agent, and starts one for the quarn that the settings then name. */

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import type { LoginItemSettings, Settings } from "electron";
+import type { LoginItemSettings, RelaunchOptions, Settings } from "electron";
 import { asked, desk, surroundings } from "./desk";
 import { allowed, Emitter, unsupported } from "./strict";
 import { BrowserWindow } from "./window";
@@ -41,6 +41,8 @@ class App extends Emitter {
   private quitting = false;
   private loginItem: Settings = { openAtLogin: false };
   private readonly protocols = new Set<string>();
+  /** What the application is to be started with once it has ended. */
+  readonly again: string[][] = [];
   /** Command-line switches for Chromium, read when it starts. */
   readonly switches: string[] = [];
   /** Set by the program that starts the application. */
@@ -86,9 +88,9 @@ class App extends Emitter {
     this.emit("quit", {}, code);
     this.end(code);
   }
-  /** Where it would start again, it only ends: whoever started it decides. */
-  relaunch(): void {
-    asked("relaunch");
+  /** Called as often as it is asked for, each time with the arguments of another start. */
+  relaunch({ args }: RelaunchOptions = {}): void {
+    this.again.push(args ?? process.argv.slice(1));
   }
 
   getVersion = (): string => packageFile().version;

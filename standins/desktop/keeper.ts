@@ -35,3 +35,16 @@ export function endWithUs(): void {
     child.once("exit", () => keeper.stdin.write(`-${child.pid}\n`));
   });
 }
+
+/** Has them end at once when this one does, as Windows does it, wherever that `holds`. */
+export function cutOffWithUs(holds: () => boolean): void {
+  const running = new Set<ChildProcess>();
+  subscribe("child_process", (message) => {
+    const { process: child } = message as { process: ChildProcess };
+    running.add(child);
+    child.once("exit", () => running.delete(child));
+  });
+  process.on("exit", () => {
+    if (holds()) for (const child of running) child.kill("SIGKILL");
+  });
+}

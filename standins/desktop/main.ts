@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import Module, { createRequire } from "node:module";
 import { join, resolve } from "node:path";
@@ -10,13 +11,14 @@ import { desk, surroundings } from "./desk";
 import { electron } from "./electron";
 import { findChromium } from "./find-chromium";
 import { type Launch, takeFolder } from "./instance";
-import { endWithUs } from "./keeper";
+import { cutOffWithUs, endWithUs } from "./keeper";
 import { openNetwork, play } from "./network";
 import { readOptions } from "./options";
 import { serverOf, windowsDrawn } from "./readiness";
 import { openLoopback, schemesAreFixed } from "./scheme";
 import { keepSessions } from "./session";
 import { electronUpdater } from "./updater";
+import { BrowserWindow } from "./window";
 
 /** How long a signal leaves the application to end by itself. */
 const END_MS = 3000;
@@ -39,6 +41,12 @@ function loadShell(launch: string[]): void {
   const load = loader._load;
   loader._load = (name, ...rest) => answers[name] ?? load.call(loader, name, ...rest);
   createRequire(join(root, "package.json"))("./build/shell/main.cjs");
+}
+
+/** Starts another process like this one, which does not end with it. */
+function startAgain(args: string[]): void {
+  const command = [process.execPath, __filename, ...args.filter((one) => one !== root)];
+  spawnSync("sh", ["-c", '"$@" &', "sh", ...command], { stdio: "inherit" });
 }
 
 async function main(): Promise<void> {
@@ -68,7 +76,10 @@ async function main(): Promise<void> {
     folder.leave();
     fail("quarn needs Chromium or Chrome here. Install one, or name it in QUARN_BROWSER.");
   }
-  process.on("exit", folder.leave);
+  process.on("exit", () => {
+    folder.leave();
+    for (const launch of app.again) startAgain([...options.own, ...launch]);
+  });
   app.end = async (code) => {
     await keepSessions().catch(() => {});
     await running.then(({ profile }) => profile.close()).catch(() => {});
@@ -78,13 +89,14 @@ async function main(): Promise<void> {
     process.on(signal, () => {
       app.quit();
       // Asked from outside, it ends even when a window stays open.
-      setTimeout(() => app.exit(1), END_MS).unref();
+      setTimeout(() => BrowserWindow.getAllWindows().length && app.exit(1), END_MS).unref();
     });
   }
 
   // As Electron does.
   process.on("unhandledRejection", (reason) => console.error("Unhandled rejection:", reason));
   endWithUs();
+  cutOffWithUs(() => surroundings.platform === "win32");
   const secret = randomBytes(16).toString("hex");
   process.env.QUARN_SIMULATION_SECRET = secret;
   await Promise.all([openLoopback(), openNetwork()]);

@@ -13,6 +13,8 @@ interface Options {
   hosts: [host: string, port: number][];
   /** What the application itself was launched with. */
   launch: string[];
+  /** The other arguments. */
+  own: string[];
 }
 
 const PLATFORMS = ["darwin", "win32", "linux"];
@@ -53,14 +55,18 @@ export function readOptions(args: readonly string[], root: string): Options {
   const headed = flag("--headed");
   const headless = flag("--headless");
   const drive = flag("--drive");
+  const installed = flag("--installed");
+  const dark = flag("--dark");
+  const data = resolve(value("--data") ?? resolve(root, "data/quarn"));
   return {
     drive,
-    data: resolve(value("--data") ?? resolve(root, "data/quarn")),
+    data,
     platform: platform as NodeJS.Platform,
-    installed: flag("--installed"),
-    dark: flag("--dark"),
+    installed,
+    dark,
     hosts,
     headless: headless || (!headed && (drive || !hasDisplay())),
     launch: left,
+    own: args.filter((one) => !left.includes(one)),
   };
 }

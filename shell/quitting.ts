@@ -1,0 +1,52 @@
+import { spawn } from "node:child_process";
+import { app, autoUpdater } from "electron";
+import { flushAnalytics } from "./analytics";
+import { stopClientApi } from "./client-api";
+import type { Launch } from "./launch";
+import { leave } from "./pages";
+import { endPrograms } from "./server/programs";
+import { mayQuit } from "./unsaved";
+
+let programsEnded = false;
+
+/** Has the application end only once all work is saved and its programs have ended. */
+export function followQuitting() {
+  // An update closes the windows before it quits.
+  autoUpdater.on("before-quit-for-update", leave);
+  app.on("before-quit", (event) => {
+    const answer = mayQuit();
+    if (answer) {
+      event.preventDefault();
+      void answer.then((quits) => quits && app.quit());
+      return;
+    }
+    leave();
+    void flushAnalytics();
+    void endPrograms();
+  });
+  app.on("will-quit", (event) => {
+    stopClientApi();
+    if (programsEnded) return;
+    // Windows would cut them off with the application, in the middle of what they write.
+    event.preventDefault();
+    void endPrograms().then(() => {
+      programsEnded = true;
+      app.quit();
+    });
+  });
+}
+
+/** Waits for the process that its first argument names, and becomes the program of the others. */
+const AFTERWARDS = 'while kill -0 "$0" 2>/dev/null; do sleep 0.1; done; exec "$@"';
+
+/** Has a launch that came while the application ends happen after that. */
+export function launchAgain({ program, args, folder }: Launch) {
+  if (process.env.APPIMAGE) {
+    // Electron's own way leaves the program no right to mount the image that it is in.
+    const command = ["-c", AFTERWARDS, String(process.pid), program, ...args];
+    spawn("sh", command, { cwd: folder, detached: true, stdio: "ignore" }).unref();
+  } else {
+    process.chdir(folder);
+    app.relaunch({ execPath: program, args });
+  }
+}
