@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { CatalogColorSchema, CatalogModelSchema } from "../../protocol";
-import { colorName, filamentIdOf, guess, partColor, sameColor } from "./colors";
+import { colorName, filamentIdOf, guess, partColor } from "./colors";
 
 test("colours have names", () => {
   const named = ["#808080", "#603A20", "#7D6556", "#5E43B7", "#FFC0CB", "#fff", "#010101"];
@@ -13,7 +13,6 @@ test("colours have names", () => {
   expect(colorName(table, "#00aa55")).toBe("Green");
   expect(colorName(table, "#00aa55", "", "F2")).toBe("Moss");
   expect(colorName(table, "#000000", "J1")).toBe("Jade");
-  expect([sameColor("#000000", "#400000"), sameColor("#000000", "#410000")]).toEqual([true, false]);
   expect([partColor("#FF00AA"), partColor("")]).toEqual(["#ff00aa", "#b4b9c0"]);
   const models = [
     create(CatalogModelSchema, {

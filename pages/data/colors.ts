@@ -1,8 +1,7 @@
 import type { Catalog, CatalogColor, CatalogModel, SliceSettings, Tray } from "../../protocol";
+import { parse, type Rgb } from "../../rules/colors";
 import { presetName } from "../../rules/preset-names";
 
-/** Two colours closer than this, in steps of red, green and blue, count as the same. */
-const NEAR = 64;
 const PLAIN_PART = "#b4b9c0";
 
 /** The colours offered for generic filaments. */
@@ -19,22 +18,6 @@ export const filamentColors = [
   { label: "Pink", color: "#F55A74" },
   { label: "Dark Brown", color: "#7D6556" },
 ].map(({ label, color }) => ({ color, label, title: `${label}, ${color}` }));
-
-type Rgb = [red: number, green: number, blue: number];
-
-/** The red, green and blue of "#" and six hexadecimal digits. */
-export function parse(color: string): Rgb | undefined {
-  if (!/^#[0-9a-f]{6}$/i.test(color)) return undefined;
-  const bits = Number.parseInt(color.slice(1), 16);
-  return [bits >> 16, (bits >> 8) & 255, bits & 255];
-}
-
-export function sameColor(a: string, b: string): boolean {
-  const one = parse(a);
-  const other = parse(b);
-  if (!one || !other) return false;
-  return one.reduce((sum, value, i) => sum + (value - (other[i] ?? 0)) ** 2, 0) <= NEAR ** 2;
-}
 
 const hues: [below: number, name: string][] = [
   [70, "Yellow"],

@@ -1,5 +1,7 @@
-import type { Catalog, Printer, SliceSettings, Tray } from "../../protocol";
-import { filamentIdOf, guess, parse, sameColor } from "../data/colors";
+import type { Catalog, Printer, SliceSettings } from "../../protocol";
+import { parse } from "../../rules/colors";
+import { isOf, trayHolds } from "../../rules/trays";
+import { filamentIdOf, guess } from "../data/colors";
 import { type FilamentLine, hexOf, lines, materialOf } from "../printers/filament-lines";
 
 /** A colour as a bed or a part keeps it: empty texts for none of its own. */
@@ -71,14 +73,6 @@ export function colorFor(
   // No reel of another material has this code.
   return { color, colorCode: isAlike ? colorCode : "" };
 }
-
-function trayHolds(tray: Tray, color: string, code: string): boolean {
-  if (!color) return true;
-  return code && tray.colorCode ? code === tray.colorCode : sameColor(tray.color, color);
-}
-
-const isOf = (tray: Tray, material: string) =>
-  tray.material !== "" && tray.material.toUpperCase() === material.toUpperCase();
 
 /** Names of the printers that hold the material in that colour. */
 export function holders(

@@ -1,6 +1,7 @@
 import type { Catalog, Printer, Tray } from "../../protocol";
+import { sameColor } from "../../rules/colors";
 import { presetName } from "../../rules/preset-names";
-import { filamentColors, sameColor } from "../data/colors";
+import { filamentColors } from "../data/colors";
 import type { Choice } from "../kit/floating/search-choices";
 
 interface LineColor {

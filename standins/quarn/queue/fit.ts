@@ -1,17 +1,17 @@
 // Which printers can print a bed, and why others cannot.
+
 import {
   type Bed,
   type Printer,
+  type SliceFilament,
   SliceState,
   type SliceSummary,
   type Target,
   type Tray,
 } from "../../../protocol";
+import { isOf, trayHolds } from "../../../rules/trays";
 import { blockingCodes } from "../printers/faults";
 import { lineOfPreset } from "../slicer/filaments";
-
-/** Two colours this near look the same on a part: the square of their distance in RGB. */
-const SAME_COLOR = 4096;
 
 export const isSliced = ({ stale, sliceState }: Bed) => !stale && sliceState === SliceState.READY;
 
@@ -26,33 +26,41 @@ export function isMeantFor({ printerIds, model, any }: Target, printer: Printer)
   return model ? printer.model === model : any;
 }
 
-function sameColor(a: string, b: string): boolean {
-  const part = (color: string, at: number) => Number.parseInt(color.slice(at, at + 2), 16);
-  return [1, 3, 5].reduce((sum, at) => sum + (part(a, at) - part(b, at)) ** 2, 0) <= SAME_COLOR;
-}
-
 interface Needed {
   material: string;
   /** Empty = any. */
   color: string;
+  /** The maker's code of that colour, when known. */
+  code: string;
 }
 
-function filamentsOf({ settings, summary, stale }: Bed): Needed[] {
-  if (settings?.anyFilament) return [];
-  if (summary && !stale) return summary.filaments.filter(({ unused }) => !unused);
-  const material = lineOfPreset(settings?.filament ?? "")?.material ?? "";
-  return material ? [{ material, color: settings?.color ?? "" }] : [];
+/** What a bed's parts print in, sliced or not. */
+function filamentsOf({ settings, items }: Bed): Needed[] {
+  const line = settings?.anyFilament ? undefined : lineOfPreset(settings?.filament ?? "");
+  if (!line) return [];
+  const needed = new Map<string, Needed>();
+  for (const item of items) {
+    const { color = "", colorCode: code = "" } = (item.color ? item : settings) ?? {};
+    needed.set(`${color} ${code}`, { material: line.material, color, code });
+  }
+  return [...needed.values()];
 }
 
 const holds =
-  ({ material, color }: Needed) =>
+  ({ material, color, code }: Needed) =>
   (tray: Tray) =>
-    tray.material === material && (!color || sameColor(tray.color, color));
+    isOf(tray, material) && trayHolds(tray, color, code);
+
+/** The tray that a printer takes one of a slice's filaments from; slices tell no codes. */
+function trayFor({ trays }: Printer, bed: Bed, { material, color }: SliceFilament) {
+  const code = filamentsOf(bed).find((needed) => needed.color === color)?.code ?? "";
+  return trays.find(holds({ material, color, code }));
+}
 
 /** A slice in the colours that the printer holds, where any colour would do. */
-export function inItsColors(slice: SliceSummary, { trays }: Printer): SliceSummary {
+export function inItsColors(slice: SliceSummary, bed: Bed, printer: Printer): SliceSummary {
   const filaments = slice.filaments.map((filament) => {
-    const tray = trays.find(holds(filament));
+    const tray = trayFor(printer, bed, filament);
     return filament.color || filament.unused || !tray
       ? filament
       : { ...filament, color: tray.color };
@@ -62,9 +70,11 @@ export function inItsColors(slice: SliceSummary, { trays }: Printer): SliceSumma
 }
 
 /** The printer's trays while it prints a slice: those it takes its filaments from are in use. */
-export function traysInUse({ trays }: Printer, { filaments }: SliceSummary): Tray[] {
-  const used = filaments.filter(({ unused }) => !unused).map((one) => trays.find(holds(one)));
-  return trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
+export function traysInUse(printer: Printer, bed: Bed, { filaments }: SliceSummary): Tray[] {
+  const used = filaments
+    .filter(({ unused }) => !unused)
+    .map((filament) => trayFor(printer, bed, filament));
+  return printer.trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
 }
 
 type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
@@ -74,7 +84,9 @@ export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   if (printer.broken) return "broken";
   if (!printer.online) return "offline";
   if (!printer.controlAllowed) return "commands";
-  if (isSliced(bed) && !summaryFor(bed, printer.model)) return "slice";
+  const model = bed.settings?.model;
+  if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
+    return "slice";
   if (filamentsOf(bed).some((needed) => !printer.trays.some(holds(needed)))) return "filament";
   return blockingCodes(printer).length ? "codes" : undefined;
 }

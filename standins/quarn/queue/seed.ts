@@ -263,7 +263,7 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
   const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });
   quarn.printers.put({
     ...printer,
-    trays: traysInUse(printer, slice),
+    trays: traysInUse(printer, bed, slice),
     plateClear: false,
     plateMark: mark,
     plateChangedAt: mark.at,

@@ -30,7 +30,7 @@ const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
 /** Sends a print to a printer. */
 export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
   const sliced = summaryFor(bed, printer.model) ?? bed.summary;
-  const slice = sliced && inItsColors(sliced, printer);
+  const slice = sliced && inItsColors(sliced, bed, printer);
   const machine = quarn.machines.get(printer.id);
   if (!slice || !machine) return;
   quarn.change(() => {
@@ -47,7 +47,7 @@ export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
       buildPlate: printer.buildPlate,
     });
     filesOf(quarn).keepSources(job.id, bed);
-    quarn.printers.put({ ...printer, trays: traysInUse(printer, slice) });
+    quarn.printers.put({ ...printer, trays: traysInUse(printer, bed, slice) });
     begin(quarn, machine, {
       jobId: job.id,
       name: bed.title,
