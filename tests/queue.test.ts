@@ -27,7 +27,7 @@ const soon = <T>(read: () => T) => expect.poll(read);
 
 test("a print that could start says whose plate it waits for, though a busy printer could take it", async () => {
   const rooks = row("Rooks for the big board");
-  await rooks.getByText("Next on Alder or Cedar").waitFor();
+  await rooks.getByText("Next on Cedar").waitFor();
   await rooks.getByText("Waits for a clear plate on Cedar").waitFor();
   await rooks.getByText("Once the plate is clear").waitFor();
 });

@@ -9,6 +9,7 @@ import {
 } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { invalid, refusal } from "../refusals";
+import { asLeft } from "./former";
 import { cold } from "./heat";
 import { note } from "./log";
 import { type Machine, takesCommands } from "./machines";
@@ -63,7 +64,7 @@ export function printerOf(quarn: Quarn, machine: Machine): Printer {
     controlCheckedAt: now,
     plateClear: true,
     plateChangedAt: now,
-    plateMark: plateMark(quarn, true, "camera", "quarn"),
+    plateMark: plateMark(quarn.clock.now(), true, "camera", "quarn"),
     trays: traysOf(machine, now),
     temperatures: cold(),
     headSeesFilament: true,
@@ -101,6 +102,6 @@ export async function add(
       });
     }
     note(quarn, { printerId: serial, kind: "online", text: "added to quarn" });
-    return quarn.printers.put(printerOf(quarn, machine));
+    return quarn.printers.put(asLeft(quarn, printerOf(quarn, machine)));
   });
 }

@@ -71,6 +71,10 @@ function readied(quarn: Quarn, printer: Printer): Printer {
   return { ...printer, plateChanger: { ...plateChanger, name, sort, ready } };
 }
 
+/** The kind of changer whose routine ends what is sliced for a printer; empty for none. */
+export const changerOf = ({ plateChanger }: Printer): string =>
+  plateChanger?.ready ? plateChanger.kindId : "";
+
 export function setChanger(
   quarn: Quarn,
   printerId: string,

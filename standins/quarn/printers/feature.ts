@@ -7,7 +7,7 @@ import { add } from "./adding";
 import { createPlate, putPlate, removePlate, updatePlate } from "./build-plates";
 import { importKinds, loadPlates, putKind, setChanger } from "./changers";
 import { report } from "./faults";
-import { remember } from "./former";
+import { takeOut } from "./former";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
 import { asShown, commanded, control, follow, plateMark, setSpeed } from "./prints";
@@ -137,8 +137,7 @@ export const printers: Feature = {
         if (printer.buildPlate) putPlate(quarn, id, "", 0, "quarn");
         const machine = quarn.machines.get(id);
         if (machine) quarn.machines.put({ ...machine, knownCode: "" });
-        remember(quarn, printer);
-        quarn.printers.delete(id);
+        takeOut(quarn, id);
         return {};
       },
 
@@ -163,7 +162,7 @@ export const printers: Feature = {
         const printer = found(quarn.printers.get(printerId), "the printer");
         if (quarn.machines.get(printerId)?.run) throw refusal(`${printer.name} has a print on it`);
         const by = callerOf(quarn, context);
-        const mark = plateMark(quarn, clear, "hand", by, words);
+        const mark = plateMark(quarn.clock.now(), clear, "hand", by, words);
         quarn.printers.put({
           ...printer,
           plateClear: clear,

@@ -36,6 +36,8 @@ export interface Run {
   /** How long it prints, once it has begun to. */
   seconds: number;
   layers: number;
+  /** The kind of plate changer whose routine its G-code ends with; empty for none. */
+  changer: string;
   /** Seconds of work that were done at the time `at`. */
   done: number;
   at: number;

@@ -47,12 +47,23 @@ const PREPARATIONS = [
   "Measuring the plate",
 ];
 
-/** The run as it is now. No stage is skipped, however fast time runs. */
+/**
+ * The run as it is now. No stage is skipped, however fast time runs or however long nobody looked:
+ * one that is over is told with the time at which it ended, and the next look goes on from there.
+ */
 function atWork(run: Run, now: number, speed: number): Run {
   if (run.paused) return { ...run, at: now };
   const done = run.done + ((now - run.at) / 1000) * speed;
-  return { ...run, at: now, done: Math.min(done, endOf(run, stageOf(run))) };
+  const end = endOf(run, stageOf(run));
+  if (done < end) return { ...run, at: now, done };
+  return { ...run, at: run.at + ((end - run.done) / speed) * 1000, done: end };
 }
+
+/** The same for somebody who changes it at this moment. */
+const interrupted = (run: Run, { clock }: Quarn): Run => ({
+  ...atWork(run, clock.now(), clock.speed),
+  at: clock.now(),
+});
 
 /** The run as far as its printer is said to be. */
 export function asShown(run: Run, { status, current }: Printer): Run {
@@ -69,8 +80,7 @@ export function setSpeed(quarn: Quarn, speed: number): void {
   const { clock, machines } = quarn;
   quarn.change(() => {
     for (const machine of machines.list())
-      if (machine.run)
-        machines.put({ ...machine, run: atWork(machine.run, clock.now(), clock.speed) });
+      if (machine.run) machines.put({ ...machine, run: interrupted(machine.run, quarn) });
   });
   clock.speed = speed;
 }
@@ -153,14 +163,14 @@ export function follow(quarn: Quarn, machine: Machine): void {
   }
   const run = atWork(machine.run, now, quarn.clock.speed);
   if (stageOf(run) === "over") {
-    end(quarn, machine, JobState.SUCCEEDED, "the printer", "");
+    end(quarn, { ...machine, run }, JobState.SUCCEEDED, "the printer", "", run.at);
     return;
   }
   // Until the print has arrived, its plate is as clear as the person left it.
   const sending = stageOf(run) === "sending";
   const next = {
     ...printer,
-    ...(printer.plateClear && !sending && fullPlate(quarn)),
+    ...(printer.plateClear && !sending && fullPlate(run.at)),
     status: statusOf(run, printer.status),
     stopped: false,
     current: sending ? printer.current : currentOf(run, printer.current),
@@ -174,8 +184,8 @@ export function follow(quarn: Quarn, machine: Machine): void {
     next.temperatures = warmed(heated, (since / 1000) * quarn.clock.speed, run.done);
     next.updatedAt = BigInt(now);
     quarn.printers.put(next);
-    if (next.status !== printer.status) noteState(quarn, next, run.jobId);
-    followJob(quarn, next);
+    if (next.status !== printer.status) noteState(quarn, next, run.jobId, run.at);
+    followJob(quarn, next, run.at);
   });
 }
 
@@ -188,30 +198,35 @@ const WORDS: Partial<Record<PrinterStatus, string>> = {
   [PrinterStatus.IDLE]: "idle",
 };
 
-function noteState(quarn: Quarn, { id, status, current }: Printer, jobId: string): void {
+function noteState(
+  quarn: Quarn,
+  { id, status, current }: Printer,
+  jobId: string,
+  at: number,
+): void {
   const name = current?.name ? `: ${current.name}` : "";
-  note(quarn, { printerId: id, kind: "state", text: `${WORDS[status]}${name}`, jobId });
+  note(quarn, { printerId: id, kind: "state", text: `${WORDS[status]}${name}`, jobId, at });
 }
 
 /** The job shows what its printer says of it, one percent at a time. */
-function followJob(quarn: Quarn, { status, current }: Printer): void {
+function followJob(quarn: Quarn, { status, current }: Printer, at: number): void {
   const job = quarn.jobs.get(current?.jobId ?? "");
   const state = JOB_STATES[status];
   if (!current || !job || !state) return;
   if (job.state === state && job.percent === current.percent) return;
   const { percent, layer, totalLayers } = current;
-  const startedAt = job.startedAt || BigInt(quarn.clock.now());
+  const startedAt = job.startedAt || BigInt(Math.round(at));
   quarn.jobs.put({ ...job, state, percent, layer, totalLayers, startedAt });
 }
 
 export function plateMark(
-  quarn: Quarn,
+  at: number,
   clear: boolean,
   how: string,
   by: string,
   text = "",
 ): PlateMark {
-  return create(PlateMarkSchema, { clear, how, by, at: BigInt(quarn.clock.now()), note: text });
+  return create(PlateMarkSchema, { clear, how, by, at: BigInt(Math.round(at)), note: text });
 }
 
 type Ended = JobState.SUCCEEDED | JobState.FAILED | JobState.CANCELED;
@@ -223,34 +238,42 @@ export function end(
   state: Ended,
   endedBy: string,
   failure: string,
+  at = quarn.clock.now(),
 ): void {
   const { run } = machine;
   const printer = quarn.printers.get(machine.id);
   if (!run || !printer) return;
-  const succeeded = state === JobState.SUCCEEDED;
-  const last = currentOf(run, printer.current);
   quarn.change(() => {
     const { run: _, ...free } = machine;
     quarn.machines.put(free);
-    const next: Printer = {
-      ...printer,
-      status: succeeded ? PrinterStatus.FINISHED : PrinterStatus.FAILED,
-      stopped: state === JobState.CANCELED,
-      current: succeeded
-        ? { ...last, percent: 100, layer: last.totalLayers, remainingMinutes: 0 }
-        : { ...last, remainingMinutes: 0 },
-      removable: true,
-      trays: printer.trays.map((tray) => ({ ...tray, active: false })),
-      temperatures: heatedFor(printer.temperatures),
-      updatedAt: BigInt(quarn.clock.now()),
-      ...plateAfter(quarn, printer, succeeded),
-    };
+    const trays = printer.trays.map((tray) => ({ ...tray, active: false }));
+    const left = { ...printer, removable: true, trays, updatedAt: BigInt(quarn.clock.now()) };
+    // What has not arrived changes nothing at the printer.
+    const next = stageOf(run) === "sending" ? left : after(quarn, left, run, state, at);
     quarn.printers.put(next);
-    noteState(quarn, next, run.jobId);
+    if (next !== left) noteState(quarn, next, run.jobId, at);
     const job = quarn.jobs.get(run.jobId);
-    if (job) quarn.jobs.put(jobAfter(quarn, job, next, { state, endedBy, failure }));
+    const over = { state, endedBy, failure, endedAt: BigInt(Math.round(at)) };
+    if (job) quarn.jobs.put(jobAfter({ ...job, ...over }, next));
     withdrawQuestions(quarn, machine.id);
   });
+}
+
+/** The printer with its last print on it, or freed of it. */
+function after(quarn: Quarn, printer: Printer, run: Run, state: Ended, at: number): Printer {
+  const succeeded = state === JobState.SUCCEEDED;
+  const last = currentOf(run, printer.current);
+  const cooled = ((quarn.clock.now() - at) / 1000) * quarn.clock.speed;
+  return {
+    ...printer,
+    status: succeeded ? PrinterStatus.FINISHED : PrinterStatus.FAILED,
+    stopped: state === JobState.CANCELED,
+    current: succeeded
+      ? { ...last, percent: 100, layer: last.totalLayers, remainingMinutes: 0 }
+      : { ...last, remainingMinutes: 0 },
+    temperatures: warmed(heatedFor(printer.temperatures), cooled),
+    ...plateAfter(printer, run, succeeded, at),
+  };
 }
 
 /** What was asked about a print would act on the next one. */
@@ -263,37 +286,38 @@ function withdrawQuestions(quarn: Quarn, printerId: string): void {
   }
 }
 
-function fullPlate(quarn: Quarn) {
-  const mark = plateMark(quarn, false, "print", "");
+function fullPlate(at: number) {
+  const mark = plateMark(at, false, "print", "");
   return { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
 }
 
 /** A changer frees the plate of a finished print; any other plate waits for the person. */
-function plateAfter(quarn: Quarn, printer: Printer, succeeded: boolean): Partial<Printer> {
-  const { plateChanger: changer } = printer;
-  const full = fullPlate(quarn);
+function plateAfter(
+  { plateChanger: changer }: Printer,
+  run: Run,
+  succeeded: boolean,
+  at: number,
+): Partial<Printer> {
+  const full = fullPlate(at);
   const { plateChangedAt } = full;
-  if (!succeeded || !changer?.ready) return full;
+  // A print that began before the printer had this changer does not end with its routine.
+  if (!succeeded || !changer?.ready || changer.kindId !== run.changer) return full;
   const freed = {
     plateClear: true,
     plateChangedAt,
-    plateMark: plateMark(quarn, true, "changer", changer.name),
+    plateMark: plateMark(at, true, "changer", changer.name),
   };
   if (changer.sort === ChangerSort.CLEARER) return freed;
   if (!changer.platesLeft) return { ...full, plateChanger: { ...changer, askedToLoad: true } };
   return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
 }
 
-function jobAfter(
-  quarn: Quarn,
-  job: Job,
-  { current, plateMark: mark }: Printer,
-  end: { state: Ended; endedBy: string; failure: string },
-): Job {
-  const endedAt = BigInt(quarn.clock.now());
-  const { percent = job.percent, layer = job.layer, totalLayers = job.totalLayers } = current ?? {};
-  const startedAt = job.startedAt || endedAt;
-  return { ...job, ...end, startedAt, endedAt, percent, layer, totalLayers, plateMark: mark };
+/** The job with what its printer says of it; nothing when the print never came there. */
+function jobAfter(job: Job, { current, plateMark: mark }: Printer): Job {
+  const startedAt = job.startedAt || job.endedAt;
+  if (current?.jobId !== job.id) return { ...job, startedAt };
+  const { percent, layer, totalLayers } = current;
+  return { ...job, startedAt, percent, layer, totalLayers, plateMark: mark };
 }
 
 /** The printer, when it takes commands now; otherwise a refusal that says why not. */
@@ -322,7 +346,7 @@ export function control(quarn: Quarn, id: string, action: PrintAction, by: strin
   if (!DONE[action]) throw refusal("Say what to do with the print");
   quarn.change(() => {
     note(quarn, { printerId: id, kind: "command", text: DONE[action], by, jobId: run.jobId });
-    const now = atWork(run, quarn.clock.now(), quarn.clock.speed);
+    const now = interrupted(run, quarn);
     if (action === PrintAction.STOP) {
       end(quarn, { ...machine, run: now }, JobState.CANCELED, by, `stopped by ${by}`);
       return;

@@ -52,8 +52,13 @@ const holds =
     isOf(tray, material) && trayHolds(tray, color, code);
 
 /** The tray that a printer takes one of a slice's filaments from; slices tell no codes. */
-function trayFor({ trays }: Printer, bed: Bed, { material, color }: SliceFilament) {
-  const code = filamentsOf(bed).find((needed) => needed.color === color)?.code ?? "";
+function trayFor(
+  { trays }: Printer,
+  bed: Bed | undefined,
+  { material, color }: SliceFilament,
+): Tray | undefined {
+  const needed = bed && filamentsOf(bed).find((one) => one.color === color);
+  const code = needed?.code ?? "";
   return trays.find(holds({ material, color, code }));
 }
 
@@ -70,7 +75,11 @@ export function inItsColors(slice: SliceSummary, bed: Bed, printer: Printer): Sl
 }
 
 /** The printer's trays while it prints a slice: those it takes its filaments from are in use. */
-export function traysInUse(printer: Printer, bed: Bed, { filaments }: SliceSummary): Tray[] {
+export function traysInUse(
+  printer: Printer,
+  bed: Bed | undefined,
+  { filaments }: SliceSummary,
+): Tray[] {
   const used = filaments
     .filter(({ unused }) => !unused)
     .map((filament) => trayFor(printer, bed, filament));

@@ -13,20 +13,16 @@ export function queued(quarn: Quarn): { ready: Job[]; later: Job[] } {
   };
 }
 
+/** What is sent goes back to its place when no printer takes it. */
+const PLACED = new Set<JobState | undefined>([JobState.QUEUED, JobState.STARTING]);
+
 /** Puts prints before another of their part of the queue; at its end without one. */
-export function place(quarn: Quarn, jobs: Job[], later: boolean, before = ""): void {
-  const ids = new Set(jobs.map(({ id }) => id));
-  const { ready, later: kept } = queued(quarn);
-  const others = (part: Job[]) => part.filter(({ id }) => !ids.has(id));
-  const part = others(later ? kept : ready);
+export function place(quarn: Quarn, jobs: Job[], before = ""): void {
+  const order = orderOf(quarn);
+  const ids = jobs.map(({ id }) => id);
+  const moved = new Set(ids);
+  const now = order.value.filter((id) => !moved.has(id) && PLACED.has(quarn.jobs.get(id)?.state));
   // What it was to stand before may just have started, and then it was the first.
-  const at = before
-    ? Math.max(
-        0,
-        part.findIndex(({ id }) => id === before),
-      )
-    : part.length;
-  part.splice(at, 0, ...jobs);
-  const order = later ? [...others(ready), ...part] : [...part, ...others(kept)];
-  orderOf(quarn).value = order.map(({ id }) => id);
+  now.splice(before ? Math.max(0, now.indexOf(before)) : now.length, 0, ...ids);
+  order.value = now;
 }

@@ -1,8 +1,16 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BedSchema, QueueService, SliceState } from "../../../protocol";
+import {
+  BedSchema,
+  JobState,
+  PrintAction,
+  type Printer,
+  PrinterService,
+  QueueService,
+  SliceState,
+} from "../../../protocol";
 import { printerOf } from "../printers/adding";
-import { SHOP } from "../printers/seed";
+import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { testQuarn } from "../test-quarn";
 
@@ -15,6 +23,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const HOUR = 3_600_000;
+const idOf = (name: string) => SHOP.find((one) => one.name === name)?.id ?? "";
+
 /** Printers of the shop by their names, added. */
 function added(quarn: Quarn, ...names: string[]): void {
   for (const machine of SHOP.filter(({ name }) => names.includes(name)))
@@ -23,10 +34,12 @@ function added(quarn: Quarn, ...names: string[]): void {
     );
 }
 
+type BedFields = Exclude<MessageInitShape<typeof BedSchema>, { $typeName: string }>;
+
 const SUMMARY = { material: "PLA", estimateSeconds: 3600 };
 
 /** A bed of one part for any printer, sliced for those models. */
-function bedOf(quarn: Quarn, more: MessageInitShape<typeof BedSchema>, ...models: string[]) {
+function bedOf(quarn: Quarn, more: BedFields, ...models: string[]) {
   const summaries = models.map((model) => ({ ...SUMMARY, model }));
   const variants = summaries.map((summary) => ({ model: summary.model, summary }));
   const bed = create(BedSchema, {
@@ -48,7 +61,7 @@ test("a print goes to the printer that holds its colours, whether or not it is s
   const black = { color: "#000000", colorCode: "10101" };
   const item = { id: "part", name: "Gear", mesh: { x: 20, y: 20, z: 30 } };
   // Alder has terracotta, which is near to red, and Rowan gray of no known code.
-  const cases: [MessageInitShape<typeof BedSchema>, string[]][] = [
+  const cases: [BedFields, string[]][] = [
     [{ settings: { ...basic, ...red } }, ["Cedar"]],
     [{ settings: basic, items: [{ ...item, ...black }] }, ["Cedar"]],
     [{ settings: { ...basic, color: "#8E9089" } }, ["Rowan"]],
@@ -64,4 +77,111 @@ test("a print goes to the printer that holds its colours, whether or not it is s
       await queue.cancelJob({ jobId: job?.id });
     }
   }
+});
+
+test("a plate is what it was, until a person or a print changes it", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const id = idOf("Rowan");
+  const queue = client(QueueService);
+  const printers = client(PrinterService);
+  bedOf(quarn, {}, "A1");
+  await queue.enqueue({ bedIds: ["bed"], count: 2 });
+  const states = () => quarn.jobs.list().map(({ state }) => JobState[state]);
+  const rowan = () => quarn.printers.get(id);
+
+  // Stopped before it has come to the printer, a print leaves nothing there.
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(states()).toEqual(["STARTING", "QUEUED"]);
+  await printers.controlPrint({ printerId: id, action: PrintAction.STOP });
+  expect(rowan()).toMatchObject({ plateClear: true, removable: true });
+  expect(quarn.jobs.list()[0]).toMatchObject({ state: JobState.CANCELED, percent: 0 });
+
+  quarn.clock.speed = 3600;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(states()).toEqual(["CANCELED", "SUCCEEDED"]);
+  const { plateMark, trays } = rowan() ?? {};
+  await printers.removePrinter({ id });
+  const adding = printers.addPrinter({ serial: id, accessCode: ACCESS_CODE });
+  await queue.enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(5000);
+  await adding;
+  expect(rowan()).toMatchObject({ plateClear: false, plateMark });
+  expect(rowan()?.trays.map(({ color }) => color)).toEqual(trays?.map(({ color }) => color));
+  expect(states()).toEqual(["CANCELED", "SUCCEEDED", "QUEUED"]);
+});
+
+test("a changer frees the plates of prints that end with its routine", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const printerId = idOf("Rowan");
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["bed"], count: 3 });
+  await vi.advanceTimersByTimeAsync(1000);
+  await client(PrinterService).setPlateChanger({ printerId, kindId: "plate-clearer" });
+  quarn.clock.speed = 3600;
+  const printed = () => quarn.jobs.list().filter(({ endedAt }) => endedAt).length;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(printed()).toBe(1);
+  await client(PrinterService).setPlateClear({ printerId, clear: true });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(printed()).toBe(3);
+});
+
+test("a print handed to Bambu Connect that nobody starts is ready again, in its place", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const id = idOf("Rowan");
+  const rowan = quarn.printers.get(id) as Printer;
+  quarn.printers.put({ ...rowan, controlAllowed: false, plateClear: false });
+  const queue = client(QueueService);
+  const shown = async () =>
+    (await queue.listQueue({})).jobs.map(({ name, state }) => `${name} ${JobState[state]}`);
+  bedOf(quarn, {}, "A1");
+  bedOf(quarn, { id: "other", title: "Racks" }, "A1");
+  await queue.enqueue({ bedIds: ["bed", "other"] });
+  const [hooks] = (await queue.listQueue({})).jobs;
+  await queue.handOff({ jobId: hooks?.id });
+  await queue.enqueue({ bedIds: ["other"] });
+  expect(await shown()).toEqual(["Hooks STARTING", "Racks QUEUED", "Racks QUEUED"]);
+  // The file that was handed over is printed whatever becomes of the bed.
+  quarn.beds.put({ ...bedOf(quarn, { items: [] }), title: "Empty bed" });
+  await vi.advanceTimersByTimeAsync(11 * 60_000);
+  expect(await shown()).toEqual(["Empty bed QUEUED", "Racks QUEUED", "Racks QUEUED"]);
+  await queue.cancelJob({ jobId: hooks?.id });
+
+  const [racks] = (await queue.listQueue({})).jobs;
+  await queue.handOff({ jobId: racks?.id });
+  quarn.beds.put({ ...bedOf(quarn, { id: "other", items: [] }), title: "Empty bed" });
+  await client(PrinterService).setPlateClear({ printerId: id, clear: true });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(quarn.jobs.get(racks?.id ?? "")).toMatchObject({
+    ...{ state: JobState.PRINTING, name: "Racks", printerId: id },
+    slice: { model: "A1" },
+  });
+});
+
+test("a print ends when it ended, also while the computer was off", async () => {
+  const first = await testQuarn();
+  added(first.quarn, "Cedar", "Rowan");
+  bedOf(first.quarn, { target: { printerIds: [idOf("Cedar")] } }, "X1C");
+  bedOf(first.quarn, { id: "other", target: { printerIds: [idOf("Rowan")] } }, "A1");
+  const queue = first.client(QueueService);
+  await queue.enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(HOUR / 2);
+  const sentAt = Date.now();
+  await queue.enqueue({ bedIds: ["other"] });
+  await vi.advanceTimersByTimeAsync(1000);
+  first.close();
+
+  vi.setSystemTime(Date.now() + 24 * HOUR);
+  const { quarn } = await testQuarn({ folder: first.folder });
+  await vi.advanceTimersByTimeAsync(3000);
+  const hours = quarn.jobs
+    .list()
+    .map(({ startedAt, endedAt }) => Number(endedAt - startedAt) / HOUR);
+  expect(hours).toEqual([expect.closeTo(1.04, 1), expect.closeTo(1.04, 1)]);
+  const [, late] = quarn.jobs.list();
+  expect(Number(late?.startedAt) - sentAt).toBeLessThan(60_000);
+  expect(quarn.printers.get(idOf("Rowan"))?.plateChangedAt).toBe(late?.endedAt);
 });

@@ -48,7 +48,7 @@ export function enqueue(
   return quarn.change(() => {
     const jobs = beds.map((bed) => newJob(quarn, bed, later));
     const first = front && !later ? queued(quarn).ready[0]?.id : undefined;
-    place(quarn, jobs, later, first);
+    place(quarn, jobs, first);
     return jobs;
   });
 }
@@ -57,7 +57,7 @@ export function move(quarn: Quarn, id: string, before: string, later: boolean): 
   const job = found(quarn.jobs.get(id), "the print");
   if (job.state !== JobState.QUEUED) throw refusal(`${job.name} is under way already`);
   if (before === id) return;
-  place(quarn, [quarn.jobs.put({ ...job, later })], later, before);
+  place(quarn, [quarn.jobs.put({ ...job, later })], before);
 }
 
 export function cancel(quarn: Quarn, id: string): void {
@@ -84,7 +84,7 @@ export function markFailed(
     if (!retry || !bed?.items.length) return false;
     const again = newJob(quarn, bed, false, job.attempt + 1);
     filesOf(quarn).isRetryOf(again.id, id);
-    place(quarn, [again], false, queued(quarn).ready[0]?.id);
+    place(quarn, [again], queued(quarn).ready[0]?.id);
     return true;
   });
 }

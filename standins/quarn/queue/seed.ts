@@ -14,6 +14,7 @@ import {
 } from "../../../protocol";
 import { RICH } from "../beds/extras";
 import type { Seed } from "../feature";
+import { changerOf } from "../printers/changers";
 import { remember } from "../printers/former";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
@@ -259,6 +260,7 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     material: slice.material,
     seconds: slice.estimateSeconds,
     layers: layersOf(bed),
+    changer: changerOf(printer),
   });
   const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });
   quarn.printers.put({

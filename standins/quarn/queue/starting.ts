@@ -1,4 +1,12 @@
-import { type Bed, type BedItem, type Job, JobState, type Printer } from "../../../protocol";
+import {
+  type Bed,
+  type BedItem,
+  type Job,
+  JobState,
+  type Printer,
+  type SliceSummary,
+} from "../../../protocol";
+import { changerOf } from "../printers/changers";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { fillingOf } from "../slicer/presets";
@@ -27,35 +35,25 @@ export function layersOf(bed: Bed): number {
 const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
   plateClear && !quarn.machines.get(id)?.run;
 
-/** Sends a print to a printer. */
-export function send(quarn: Quarn, job: Job, bed: Bed, printer: Printer): void {
-  const sliced = summaryFor(bed, printer.model) ?? bed.summary;
-  const slice = sliced && inItsColors(sliced, bed, printer);
+/** A print on its way, with what it prints: its bed as it is now. */
+export function prepared(quarn: Quarn, job: Job, bed: Bed, slice: SliceSummary): Job {
+  filesOf(quarn).keepSources(job.id, bed);
+  const queue = { later: false, lines: [], waiting: "", waitingOnCodes: [] };
+  const print = { name: bed.title, slice, totalLayers: layersOf(bed) };
+  return { ...job, ...queue, ...print, state: JobState.STARTING };
+}
+
+/** Puts a print on a printer; `changer` is what its G-code ends with. */
+function send(quarn: Quarn, job: Job, printer: Printer, changer: string): void {
   const machine = quarn.machines.get(printer.id);
+  const { slice, name, totalLayers: layers } = job;
   if (!slice || !machine) return;
-  quarn.change(() => {
-    quarn.jobs.put({
-      ...job,
-      state: JobState.STARTING,
-      printerId: printer.id,
-      later: false,
-      lines: [],
-      waiting: "",
-      waitingOnCodes: [],
-      name: bed.title,
-      slice,
-      buildPlate: printer.buildPlate,
-    });
-    filesOf(quarn).keepSources(job.id, bed);
-    quarn.printers.put({ ...printer, trays: traysInUse(printer, bed, slice) });
-    begin(quarn, machine, {
-      jobId: job.id,
-      name: bed.title,
-      material: slice.material,
-      seconds: Math.max(60, slice.estimateSeconds),
-      layers: layersOf(bed),
-    });
-  });
+  quarn.jobs.put({ ...job, printerId: printer.id, buildPlate: printer.buildPlate });
+  const trays = traysInUse(printer, quarn.beds.get(job.bedId), slice);
+  quarn.printers.put({ ...printer, trays });
+  const seconds = Math.max(60, slice.estimateSeconds);
+  const { material } = slice;
+  begin(quarn, machine, { jobId: job.id, name, material, seconds, layers, changer });
 }
 
 /** Starts every ready print that a free printer can take, in the queue's order. */
@@ -64,7 +62,12 @@ export function startReady(quarn: Quarn): void {
     const bed = quarn.beds.get(job.bedId);
     if (!bed || !isSliced(bed)) continue;
     const free = takers(quarn, bed).find((printer) => isFree(quarn, printer));
-    if (free) send(quarn, job, bed, free);
+    const slice = free && summaryFor(bed, free.model);
+    if (!slice) continue;
+    quarn.change(() => {
+      const print = prepared(quarn, job, bed, inItsColors(slice, bed, free));
+      send(quarn, print, free, changerOf(free));
+    });
   }
 }
 
@@ -72,23 +75,26 @@ export function startReady(quarn: Quarn): void {
 const BY_HAND_MS = 20_000;
 const GIVE_UP_MS = 10 * 60_000;
 
-/** Prints handed to Bambu Connect show up on a printer that takes no commands from quarn. */
+/** The printers that somebody would pick in Bambu Connect, since they take no commands from quarn. */
+export const pickable = (quarn: Quarn, job: Pick<Job, "target">): Printer[] =>
+  chosenFor(quarn, job).filter(({ online, controlAllowed }) => online && !controlAllowed);
+
+/** Prints handed to Bambu Connect show up on one of them, or are ready again. */
 export function followHandedOff(quarn: Quarn): void {
-  for (const { id, at } of filesOf(quarn).handedOff()) {
+  const files = filesOf(quarn);
+  for (const { id, at } of files.handedOff()) {
     const job = quarn.jobs.get(id);
-    const bed = quarn.beds.get(job?.bedId ?? "");
     const waited = (quarn.clock.now() - at) * quarn.clock.speed;
-    if (waited < BY_HAND_MS) continue;
-    const printer = chosenFor(quarn, { target: job?.target }).find(
-      ({ online, controlAllowed }) => online && !controlAllowed,
-    );
-    if (!job || !bed || job.state !== JobState.STARTING) filesOf(quarn).forgetHandOff(id);
-    else if (printer && !quarn.machines.get(printer.id)?.run) {
-      filesOf(quarn).forgetHandOff(id);
-      send(quarn, job, bed, printer);
-    } else if (waited > GIVE_UP_MS) {
-      filesOf(quarn).forgetHandOff(id);
-      quarn.jobs.put({ ...job, state: JobState.QUEUED });
-    }
+    const printer =
+      job &&
+      pickable(quarn, job).find((one) => isFree(quarn, one) && one.model === job.slice?.model);
+    const isGone = job?.state !== JobState.STARTING;
+    if (!isGone && (waited < BY_HAND_MS || (!printer && waited < GIVE_UP_MS))) continue;
+    quarn.change(() => {
+      files.forgetHandOff(id);
+      if (isGone) return;
+      if (printer) send(quarn, job, printer, "");
+      else quarn.jobs.put({ ...job, state: JobState.QUEUED, slice: undefined, totalLayers: 0 });
+    });
   }
 }
