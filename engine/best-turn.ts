@@ -2,8 +2,8 @@ import { hull, type Outline, type Point } from "../geometry/outline";
 import { overhangs } from "../geometry/overhangs";
 import { heldArea, LEAST_HOLD, NEAR, touching } from "./footing";
 import { flatsAround } from "./hull";
-import type { Mesh } from "./mesh";
 import type { Quaternion } from "./records";
+import type { Shape } from "./shape";
 import { after, matrixOf, STRAIGHT, turnTo, yawTurn } from "./turn";
 import { dot, sum, times, unit, type Vector } from "./vectors";
 
@@ -27,7 +27,7 @@ const [FIRM, SHAKY] = [15, 0.2];
 const DOWN: Vector = [0, 0, -1];
 
 /** The turn at which a part prints best: on a flat area, with little in the air, low and firm. */
-export function bestTurn(mesh: Mesh): Quaternion {
+export function bestTurn(mesh: Shape): Quaternion {
   const flats = flatsAround(mesh.points).filter(({ normal }) => dot(normal, DOWN) < 0.9999);
   let best = DOWN;
   let least = BETTER * costOf(mesh, DOWN);
@@ -41,7 +41,7 @@ export function bestTurn(mesh: Mesh): Quaternion {
 }
 
 /** The direction in which the surface that touches the plate faces, where there is any. */
-function exactly(mesh: Mesh, down: Vector): Vector {
+function exactly(mesh: Shape, down: Vector): Vector {
   const { normals } = mesh.facets;
   const { lowest } = footOf(mesh, down, turnTo(down, DOWN));
   const ways = touching(mesh, down, lowest).map((triangle): Vector => {
@@ -52,14 +52,14 @@ function exactly(mesh: Mesh, down: Vector): Vector {
 }
 
 /** The same face down, square to the plate and turned as little as that takes. */
-function squared(mesh: Mesh, turn: Quaternion): Quaternion {
+function squared(mesh: Shape, turn: Quaternion): Quaternion {
   const yaw = mesh.square(turn);
   return [0, 90, 180, 270]
     .map((quarter) => after(turn, yawTurn(yaw + quarter)))
     .reduce((a, b) => (Math.abs(b.W) > Math.abs(a.W) + 1e-6 ? b : a));
 }
 
-function costOf(mesh: Mesh, down: Vector): number {
+function costOf(mesh: Shape, down: Vector): number {
   const { surface, areas } = mesh.solid;
   const turn = turnTo(down, DOWN);
   const { lowest, height, foot } = footOf(mesh, down, turn);
@@ -81,7 +81,7 @@ function costOf(mesh: Mesh, down: Vector): number {
 }
 
 /** Where the part touches the plate, as an outline, and how high it stands. */
-function footOf({ points }: Mesh, [x, y, z]: Vector, turn: Quaternion) {
+function footOf({ points }: Shape, [x, y, z]: Vector, turn: Quaternion) {
   const heights = new Float64Array(points.length / 3);
   let lowest = Number.POSITIVE_INFINITY;
   let highest = Number.NEGATIVE_INFINITY;
@@ -111,7 +111,7 @@ function aboveOf(turn: Quaternion): (x: number, y: number, z: number) => Point {
 
 /** By how many degrees it can be tilted before it falls. */
 function firmness(
-  { solid }: Mesh,
+  { solid }: Shape,
   down: Vector,
   turn: Quaternion,
   lowest: number,

@@ -1,5 +1,5 @@
-import type { Mesh } from "./mesh";
 import type { Quaternion } from "./records";
+import type { Shape } from "./shape";
 import { matrixOf } from "./turn";
 import type { Vector } from "./vectors";
 
@@ -9,7 +9,7 @@ export const NEAR = 0.05;
 export const LEAST_HOLD = 0.001;
 
 /** The triangles that lie on the plate, when that is `lowest` mm up against the way down. */
-export function touching({ facets }: Mesh, [x, y, z]: Vector, lowest: number): number[] {
+export function touching({ facets }: Shape, [x, y, z]: Vector, lowest: number): number[] {
   const { normals, middles, triangles } = facets;
   const along = (of: Float32Array, i: number) =>
     x * (of[i] as number) + y * (of[i + 1] as number) + z * (of[i + 2] as number);
@@ -21,13 +21,13 @@ export function touching({ facets }: Mesh, [x, y, z]: Vector, lowest: number): n
 }
 
 /** By how much of its surface a part holds on to the plate, in mm². */
-export function heldArea(mesh: Mesh, down: Vector, lowest: number): number {
+export function heldArea(mesh: Shape, down: Vector, lowest: number): number {
   const { areas } = mesh.solid;
   return touching(mesh, down, lowest).reduce((sum, at) => sum + (areas[at] as number), 0);
 }
 
 /** Whether a part that lies so touches the plate with no area to speak of. */
-export function standsBare(mesh: Mesh, rotation: Quaternion): boolean {
+export function standsBare(mesh: Shape, rotation: Quaternion): boolean {
   const [, , , , , , x, y, z] = matrixOf(rotation);
   const { points } = mesh;
   let lowest = Number.POSITIVE_INFINITY;

@@ -1,7 +1,7 @@
 import type { Viewer } from "../../view3d/viewer";
 import type { MarkShape } from "../marks/item-marks.svelte";
 import { Choice } from "./choice";
-import type { MarkName } from "./marks/mark-layer";
+import type { MarkName } from "./marks/mark-reports";
 import { turnedBy } from "./placing";
 import { platesLabels } from "./plate-labels";
 import { PlatesCamera } from "./plates-camera";

@@ -7,7 +7,8 @@ import { resort, type SortKey } from "./order";
 import type { Page } from "./page";
 import { all, arrow, click, type Modifiers, none, one } from "./picks";
 import { RubberBand } from "./rubber-band.svelte";
-import { type Shown, SIZES } from "./shown.svelte";
+import type { Shown } from "./shown.svelte";
+import { SIZES } from "./views";
 
 /** After such a pause typing begins a new name, in milliseconds. */
 const TYPING_MS = 1000;

@@ -1,6 +1,6 @@
 import type { Box } from "./band";
 import type { Group } from "./order";
-import type { SizeName, ViewName } from "./shown.svelte";
+import type { SizeName, ViewName } from "./views";
 
 /** How large an item is drawn in a view, and how far the view's sides are from the edge, in pixels. */
 export interface Measures {

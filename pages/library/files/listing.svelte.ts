@@ -6,7 +6,8 @@ import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
 import { type Group, grouped, sorted } from "./order";
 import type { Page } from "./page";
-import type { Shown, SizeName } from "./shown.svelte";
+import type { Shown } from "./shown.svelte";
+import type { SizeName } from "./views";
 
 const MINUTE_MS = 60_000;
 /** The least width of the names before a column gives way to them, in pixels. */

@@ -1,19 +1,8 @@
 import { recallJson, remember } from "../../data/page-storage";
-import type { IconName } from "../../kit/icons";
 import { BY_CHANGED, SORTS, type Sort } from "./order";
 import { none, type Picks } from "./picks";
 import { Sight } from "./sight.svelte";
-
-export type ViewName = "list" | "icons" | "tree";
-export type SizeName = "small" | "medium" | "large";
-
-export const VIEWS: readonly { value: ViewName; label: string; icon: IconName }[] = [
-  { value: "list", label: "As a list", icon: "list.bullet" },
-  { value: "icons", label: "As pictures", icon: "square.grid.2x2" },
-  { value: "tree", label: "As a tree", icon: "list.bullet.indent" },
-];
-
-export const SIZES: readonly SizeName[] = ["small", "medium", "large"];
+import { SIZES, type SizeName, VIEWS, type ViewName } from "./views";
 
 /** Where in an item browser a person is, and how they have it shown; under a name, that is kept. */
 export class Shown {

@@ -6,8 +6,8 @@ import {
   PartFilterSchema,
   RegistryState,
 } from "../../../protocol";
+import { folded, offered } from "./card-groups";
 import { cardsOf } from "./cards";
-import { folded, offered } from "./filters";
 import { factsOf, kindsByName, kindsOf, takenName, wayLabel } from "./kinds";
 
 const part = (partId: string, more: MessageInitShape<typeof OnshapePartSchema> = {}) =>

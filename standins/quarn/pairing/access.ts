@@ -4,8 +4,7 @@ import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
 import { sha256 } from "../blobs";
 import { replaceFile } from "../keeping/replace-file";
-import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain, type Records } from "../records";
 import { refusal } from "../refusals";
 
 const CODE_MS = 10 * 60_000;
@@ -27,15 +26,22 @@ function ownToken(folder: string): string {
   return token;
 }
 
+/** The quarn that is called. */
+interface Called {
+  folder: string;
+  records: Records;
+  identity: { name: string };
+}
+
 /** Who may call, and how another computer gets to. */
 export class Access {
-  readonly #quarn: Quarn;
+  readonly #quarn: Called;
   readonly #own: string;
   /** Computers that joined, by the hash of their token. */
   readonly #joined;
   #code: { code: string; expiresAt: number; tries: number } | undefined;
 
-  constructor(quarn: Quarn) {
+  constructor(quarn: Called) {
     this.#quarn = quarn;
     this.#own = hashOf(ownToken(quarn.folder));
     this.#joined = quarn.records.table("joined", plain<{ id: string; name: string; at: number }>());

@@ -3,12 +3,7 @@ import type { MarkPlace } from "../../../../protocol";
 import type { MarkShape } from "../../marks/item-marks.svelte";
 import type { Box } from "../../marks/mark-place";
 import { MarkDrawing } from "./mark-drawing";
-
-/** Names a mark: its part, and its id there. */
-export interface MarkName {
-  item: string;
-  id: string;
-}
+import type { MarkName } from "./mark-reports";
 
 export const isSame = (a: MarkName | undefined, b: MarkName | undefined) =>
   a?.item === b?.item && a?.id === b?.id;

@@ -1,27 +1,17 @@
 import { Vector3 } from "three";
-import type { MarkPlace } from "../../../../protocol";
 import type { MarkShape } from "../../marks/item-marks.svelte";
 import { moved, nOf, originOf, spotOf } from "../../marks/mark-place";
 import type { Press } from "../pointer";
 import type { Hit, Stage } from "../stage";
 import { HeldMark } from "./held-mark";
-import { isSame, MarkLayer, type MarkName } from "./mark-layer";
+import { isSame, MarkLayer } from "./mark-layer";
+import type { MarkName, MarkReports } from "./mark-reports";
 
 /** How near to the corner square the pointer sizes a mark, in px. */
 const REACH = 11;
 /** How near to its plane, and how far beside its box, a mark is still pressed, in mm. */
 const ON_FACE = 0.6;
 const SPARE = 0.4;
-
-export interface MarkReports {
-  /** A mark was taken to another place, or another size. */
-  place: (item: string, id: string, uid: boolean, place: MarkPlace) => unknown;
-  /** How large the mark is that is being sized; none once it is let go. */
-  live: (mark: (MarkName & { cap: number }) | undefined) => void;
-  clicked: (item: string) => void;
-  /** The pointer chose a mark to edit, or none. */
-  editing: (mark: MarkName | undefined) => void;
-}
 
 /** The marks on the parts of a scene, and the pointer's work on them. */
 export class MarkTool {
