@@ -94,6 +94,9 @@ test("after sharing is turned off nothing follows the word of it", async () => {
   await vi.waitFor(() => expect(events()).toEqual(["analytics_turned_off"]));
   await startAnalytics(({ share }) => heard.push(share));
   expect(analytics()).toEqual({ share: false });
+  writeFileSync(file(), readFileSync(file(), "utf8").replace('"share"', '"sharf"'));
+  await startAnalytics(({ share }) => heard.push(share));
+  expect(analytics()).toEqual({ share: false });
 
   await setSharing(true);
   await flushAnalytics();

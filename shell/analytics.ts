@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { arch, release } from "node:os";
 import { app } from "electron";
 import { type EventName, type EventProperties, isEventName } from "../bridge/events";
 import type { AnalyticsChoice } from "../bridge/records";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
-import { readJson, replaceFile } from "./files";
+import { replaceFile } from "./files";
 import { installed, userFile } from "./installation";
-import { jsonText, textOf } from "./json";
+import { jsonText, objectIn, textOf } from "./json";
 import { analyticsService } from "./services";
 import { clock, surroundings, type Timer } from "./surroundings";
 
@@ -23,6 +24,9 @@ interface Event {
   properties: EventProperties;
 }
 
+/** A person's "no" holds also in a file that was damaged and is no JSON any more. */
+const REFUSED = /false|"share": [^t]/;
+
 let record = { id: "", share: true, version: "" };
 let changed: (choice: AnalyticsChoice) => void = () => {};
 let waiting: Event[] = [];
@@ -35,11 +39,12 @@ const save = () => replaceFile(userFile("analytics.json"), jsonText(record));
 /** `onChange` hears of every change of the person's choice. */
 export async function startAnalytics(onChange: typeof changed): Promise<void> {
   changed = onChange;
-  const kept = (await readJson(userFile("analytics.json"))) ?? {};
+  const text = await readFile(userFile("analytics.json"), "utf8").catch(() => "");
+  const kept = objectIn(text) ?? {};
   const version = textOf(kept.version);
   record = {
     id: textOf(kept.id) || randomUUID(),
-    share: kept.share !== false,
+    share: !REFUSED.test(text),
     version: app.getVersion(),
   };
   await save();

@@ -1,4 +1,12 @@
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -73,6 +81,31 @@ test("what is no JSON object gives no record", async () => {
     Array(5).fill(undefined),
   );
   expect(config()).toMatchObject({ hosting: false, server: "", token: "" });
+});
+
+test("a damaged settings file is kept aside, and the settings before it go on", async () => {
+  const record = { ...joined, server: "http://shop", token: "0123456789abcdef".repeat(4) };
+  await (await start()).saveConfig(record);
+  const whole = readFileSync(file(), "latin1");
+  const flipped = (at: number) =>
+    whole.slice(0, at) +
+    String.fromCharCode(whole.charCodeAt(at) ^ (1 << (at % 7))) +
+    whole.slice(at + 1);
+  const device = whole.indexOf("desk");
+  const damaged = Array.from({ length: device / 3 }, (_, no) => flipped(3 * no));
+  for (const text of [...damaged, whole.slice(0, 90), ""])
+    expect((await start(text)).config(), text).toEqual(record);
+  const aside = readdirSync(desk.folder).filter((name) => name.includes("damaged"));
+  expect(aside.map((name) => readFileSync(file(name), "utf8"))).toContain("");
+});
+
+test("without settings that can be read, the quarn whose data lies here goes on", async () => {
+  mkdirSync(file("host"));
+  writeFileSync(file("host/records"), "");
+  expect((await start('{"hosting":tru')).config().hosting).toBe(true);
+  const { restoreLocalProfile } = await start('{"account":true}');
+  writeFileSync(file("local-profile.json"), '{"hostinf":true}');
+  expect((await restoreLocalProfile()).hosting).toBe(true);
 });
 
 test("a saved record is there at the next start, for its owner alone", async () => {

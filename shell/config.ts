@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, watch } from "node:fs";
+import { mkdirSync, watch } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { hostname } from "node:os";
+import { isDamaged, keepCopy, ownQuarn, settingsText } from "./damaged-config";
 import { inTurn, PRIVATE, replaceFile, replaceNow } from "./files";
 import { userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
@@ -52,8 +53,7 @@ const sameQuarn = (a: Config, b: Config) =>
 export function loadConfig(): void {
   try {
     // Nothing can start before this is known.
-    const text = readFileSync(userFile("config.json"), "utf8");
-    current = readConfig(text, current.device) ?? current;
+    current = readConfig(settingsText(), current.device) ?? current;
   } catch {
     // On a new computer there is none.
   }
@@ -74,7 +74,9 @@ export async function saveConfig(next: Config | ((now: Config) => Config)): Prom
     await inTurn(async () => {
       const record = typeof next === "function" ? next(current) : next;
       if (record === current) return;
-      await replaceNow(userFile("config.json"), jsonText(encodeConfig(record)), PRIVATE);
+      const text = jsonText(encodeConfig(record));
+      await replaceNow(userFile("config.json"), text, PRIVATE);
+      keepCopy(text);
       current = record;
     });
   } finally {
@@ -134,9 +136,10 @@ async function take(changed: (next: Config, previous: Config) => void) {
   const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
   // The change is our own, or our own will overwrite it.
   if (saves > 0 || current !== previous) return;
-  const found = readConfig(text, previous.device);
+  const found = isDamaged(text) ? undefined : readConfig(text, previous.device);
   const next = found && decodeConfig(found);
   if (!next || sameQuarn(next, previous)) return;
+  keepCopy(text);
   current = next;
   changed(next, previous);
 }
@@ -151,7 +154,12 @@ export async function saveLocalProfile() {
 export async function restoreLocalProfile(): Promise<Config> {
   const text = await readFile(userFile("local-profile.json"), "utf8").catch(() => "");
   const { device } = current;
-  const kept = readConfig(text, device) ?? { hosting: false, server: "", token: "", device };
+  const kept = readConfig(text && isDamaged(text, "") ? ownQuarn() : text, device) ?? {
+    hosting: false,
+    server: "",
+    token: "",
+    device,
+  };
   await saveConfig({ ...kept, account: false });
   return current;
 }

@@ -5,13 +5,10 @@ import { join } from "node:path";
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
 import { holdFolder } from "./keeping/folder-lock";
-import { replaceFile } from "./keeping/replace-file";
 import { PORTS } from "./ports";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
 import { serverOf } from "./server";
-
-const NOTE_AGAIN_MS = 30_000;
 
 export interface HostOptions {
   /** Opens /simulation beside the server's own token. */
@@ -25,30 +22,14 @@ export interface HostOptions {
   ports?: number[];
 }
 
-/** The port it had before, where other computers will look for it. */
-function lastPort(place: string): number[] {
+/** The port that a file asks for at the first start. */
+function portIn(file: string): number[] {
   try {
-    const { port } = JSON.parse(readFileSync(place, "utf8"));
+    const { port } = JSON.parse(readFileSync(file, "utf8"));
     return Number.isInteger(port) && port > 0 && port < 65_536 ? [port] : [];
   } catch {
     return [];
   }
-}
-
-/** Notes a new port for the next start, once there is room for that. */
-function notePort(quarn: Quarn, place: string, port: number): void {
-  const note = () => {
-    try {
-      replaceFile(place, JSON.stringify({ port }));
-      return true;
-    } catch {
-      return false;
-    }
-  };
-  let isNoted = note();
-  quarn.every(NOTE_AGAIN_MS, () => {
-    if (!isNoted) isNoted = note();
-  });
 }
 
 async function listen(server: Server, ports: number[]): Promise<number> {
@@ -69,7 +50,6 @@ async function listen(server: Server, ports: number[]): Promise<number> {
 export async function host(folder: string, options: HostOptions = {}) {
   const { secret, seed = "empty", speed = 1, isAccount = false, ports } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const place = join(folder, "host.json");
   const release = await holdFolder(folder);
   const quarn = new Quarn(folder, speed);
   quarn.isAccount = isAccount;
@@ -78,10 +58,11 @@ export async function host(folder: string, options: HostOptions = {}) {
   const server = serverOf(quarn, secret);
   // Calls are held and streams stay open for longer than any limit on requests.
   server.requestTimeout = 0;
-  const last = lastPort(place);
+  // Other computers look for it where it was.
+  const last = quarn.port.value ? [quarn.port.value] : portIn(join(folder, "host.json"));
   const port = await listen(server, ports ?? [...last, ...PORTS, 0]);
   quarn.address = `http://127.0.0.1:${port}`;
-  if (!last.includes(port)) notePort(quarn, place, port);
+  if (quarn.port.value !== port) quarn.port.value = port;
   return {
     quarn,
     server,

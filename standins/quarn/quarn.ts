@@ -134,11 +134,13 @@ export class Quarn {
     return this.records.change(work);
   }
 
-  /** Forgets everything but who this quarn is and who joined it. */
+  /** Forgets everything but who this quarn is, where, and who joined it. */
   clear(): void {
     const { id, name } = this.identity;
+    const port = this.port.value;
     this.records.clear(["joined"]);
     this.note("identity", { id: "", name: "" }).value = { id, name };
+    this.port.value = port;
   }
 
   /** Assigning `value` keeps it; changing it in place does not. */
@@ -152,6 +154,11 @@ export class Quarn {
         notes.put({ id: name, value });
       },
     };
+  }
+
+  /** Where it listened last; 0 before the first time. */
+  get port(): Note<number> {
+    return this.note("port", 0);
   }
 
   /** Who this quarn is to others: the same for as long as its folder exists. */

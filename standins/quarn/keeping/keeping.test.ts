@@ -86,12 +86,14 @@ test("a change is answered once it is on the disk, together with others of that 
   await Promise.all(calls);
 });
 
-test("one quarn holds its folder, and starts whatever its port file says", async () => {
+test("one quarn holds its folder, and starts whatever its small files say", async () => {
   writeAlways();
   const folder = testFolder();
   for (const text of ["", "{", "null", '{"port":"far"}']) {
     writeFileSync(join(folder, "host.json"), text);
+    writeFileSync(join(folder, "app.token"), text);
     const running = await host(folder, { ports: [0] });
+    expect(readFileSync(join(folder, "app.token"), "utf8")).toMatch(/^[0-9a-f]{64}$/);
     await expect(holdFolder(folder, 0)).rejects.toThrow("Another quarn");
     running.close();
   }

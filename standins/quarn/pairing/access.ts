@@ -10,6 +10,7 @@ import { refusal } from "../refusals";
 const CODE_MS = 10 * 60_000;
 const TRIES = 5;
 
+const TOKEN = /^[0-9a-f]{64}$/;
 const newToken = () => randomBytes(32).toString("hex");
 const tokenIn = (authorization: string | null | undefined) =>
   /^Bearer (.+)$/.exec(authorization ?? "")?.[1] ?? "";
@@ -20,7 +21,8 @@ const hashOf = (token: string) => sha256(Buffer.from(token));
 function ownToken(folder: string): string {
   const path = join(folder, "app.token");
   const kept = existsSync(path) ? readFileSync(path, "utf8").trim() : "";
-  if (kept) return kept;
+  // One that was damaged might open nothing any more.
+  if (TOKEN.test(kept)) return kept;
   const token = newToken();
   replaceFile(path, token);
   return token;

@@ -1,0 +1,88 @@
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { PRIVATE } from "./files";
+import { userFile } from "./installation";
+import { objectIn, textOf } from "./json";
+
+/**
+ * Without its settings record an owner would be a newcomer. So a copy of the last one that could be
+ * read lies beside it.
+ */
+
+const NAMES = ["account", "hosting", "server", "token", "device"];
+
+/** Shorter tokens may have been typed. */
+const TOKEN = 16;
+
+const copyFile = () => userFile("config.json.copy");
+
+function read(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+/** A single character is another, as a wrong bit leaves it. */
+function isSlip(now: string, was: string): boolean {
+  if (now.length !== was.length) return false;
+  let others = 0;
+  for (let at = 0; at < now.length; at++) if (now[at] !== was[at]) others++;
+  return others === 1;
+}
+
+/** Whoever edits an address by hand may well change a single digit. */
+const withoutDigits = (server: unknown) => textOf(server).replace(/\d/g, "0");
+
+/**
+ * Whether a text is no settings record any more. One written by hand may lack anything, and is told
+ * from a damaged one by the copy of what was there before.
+ */
+export function isDamaged(text: string, copy = read(copyFile())): boolean {
+  const found = objectIn(text);
+  if (!found) return true;
+  const lost = NAMES.filter((name) => !Object.hasOwn(found, name));
+  if (Object.keys(found).some((name) => lost.some((known) => isSlip(name, known)))) return true;
+  const before = objectIn(copy);
+  const token = textOf(found.token);
+  return (
+    (token.length >= TOKEN && isSlip(token, textOf(before?.token))) ||
+    isSlip(withoutDigits(found.server), withoutDigits(before?.server))
+  );
+}
+
+/** A record for the quarn whose data lies on this computer; empty when there is none. */
+export const ownQuarn = () => (existsSync(userFile("host", "records")) ? "{}\n" : "");
+
+/** Has a later start go on with these settings when the file is damaged by then. */
+export function keepCopy(text: string): void {
+  try {
+    if (read(copyFile()) !== text) writeFileSync(copyFile(), text, { mode: PRIVATE });
+  } catch {
+    // The file itself is what counts.
+  }
+}
+
+/**
+ * The settings text, which may have been written by hand. In place of a damaged one, which is kept
+ * aside, come the settings before it, or those of the quarn on this computer.
+ */
+export function settingsText(): string {
+  const file = userFile("config.json");
+  const text = readFileSync(file, "utf8");
+  const copy = read(copyFile());
+  if (!isDamaged(text, copy)) {
+    keepCopy(text);
+    return text;
+  }
+  const instead = isDamaged(copy, "") ? ownQuarn() : copy;
+  if (!instead) return text;
+  const when = new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
+  try {
+    renameSync(file, `${file} damaged ${when}`);
+    writeFileSync(file, instead, { mode: PRIVATE });
+  } catch (error) {
+    console.error("config.json is damaged, and stays so:", error);
+  }
+  return instead;
+}
