@@ -1,8 +1,8 @@
 import type { GetSettingsResponse, MaterialDefault } from "../../protocol";
 import { computer } from "../data/computer.svelte";
-import { type Reader, read } from "../server/read.svelte";
-import { settings } from "../server/transport";
-import { turns } from "../server/turns";
+import { type Reader, read } from "./read.svelte";
+import { settings } from "./transport";
+import { turns } from "./turns";
 
 const EVERY_MS = 15_000;
 

@@ -1,6 +1,6 @@
 import type { Named } from "../data/targets";
-import { keeping } from "../server/compare";
-import { live } from "../server/live.svelte";
+import { keeping } from "./compare";
+import { live } from "./live.svelte";
 
 /**
  * The printers' names. The printers themselves change every second, and rows that only name them
