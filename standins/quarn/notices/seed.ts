@@ -2,16 +2,11 @@ import { JobState } from "../../../protocol";
 import type { Seed } from "../feature";
 import type { Quarn } from "../quarn";
 import { grown } from "../queue/grown";
+import { ANSWERS, LOOKS_FAILING } from "../queue/looks";
 import { filesOf } from "../queue/prints-kept";
 import { notify } from "./notifications";
 
 const HOUR = 3_600_000;
-
-const ANSWERS = [
-  { id: "keep", label: "Keep printing" },
-  { id: "pause", label: "Pause it" },
-  { id: "stop", label: "Stop it" },
-];
 
 /** One question that waits, news, and what was asked and answered before. */
 export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
@@ -37,7 +32,7 @@ export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
       kind: "question",
       state: "answered",
       title: `${failed.name} looks to be failing`,
-      body: "One part is no longer where it stood.",
+      body: LOOKS_FAILING,
       choices: ANSWERS,
       answer: "stop",
       answeredOn: "Workbench",

@@ -52,7 +52,7 @@ function checkControl(quarn: Quarn, id: string) {
 
 /** Whoever drives the simulation sets what is so at the machine, or what quarn knows of it. */
 function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): void {
-  const { heard, lanOnly, developerMode, accessCode, camera, errors, ...shown } = fields;
+  const { heard, lanOnly, developerMode, accessCode, camera, errors, isLoose, ...shown } = fields;
   const machine = found(quarn.machines.get(id), `"${id}"`);
   const own = { heard, lanOnly, developerMode, accessCode, camera, on: shown.online };
   const told = Object.entries(own).filter(([, value]) => value !== undefined);
@@ -60,6 +60,7 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   // Nobody else is at its screen then.
   if (lanOnly !== undefined || developerMode !== undefined)
     Object.assign(next, { unpacked: false, setUpAt: undefined });
+  if (next.run && typeof isLoose === "boolean") next.run = { ...next.run, isLoose };
   quarn.machines.put(next);
   let printer = quarn.printers.get(id);
   if (!printer) return;

@@ -42,6 +42,8 @@ export interface Run {
   done: number;
   at: number;
   paused: boolean;
+  /** A part has come loose from the plate, which only somebody who looks at it sees. */
+  isLoose?: boolean;
 }
 
 export const takesCommands = ({ on, lanOnly, developerMode, accessCode, knownCode }: Machine) =>

@@ -9,17 +9,14 @@ import {
 } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { FILMED, filmed, grown, MANY } from "./grown";
+import { LOOK_COST, LOOKS_FAILING, LOOKS_FINE } from "./looks";
 import { filesOf } from "./prints-kept";
-import { LOOK_COST, LOOKS_FINE } from "./watching";
 
 type Look = Partial<Exclude<MessageInitShape<typeof JobCheckSchema>, { $typeName: string }>>;
 
 const asked = (answer: string, verdict = Verdict.FAILING): Look => ({
   verdict,
-  reason:
-    verdict === Verdict.FAILING
-      ? "One part is no longer where it stood."
-      : "The nozzle is in front of the parts.",
+  reason: verdict === Verdict.FAILING ? LOOKS_FAILING : "The nozzle is in front of the parts.",
   alerted: true,
   answer,
   answeredBy: answer === "expired" ? "" : "ida",

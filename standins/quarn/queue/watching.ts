@@ -11,27 +11,17 @@ import {
   TimelapseSchema,
   Verdict,
 } from "../../../protocol";
+import { notify } from "../notices/notifications";
 import { cameraPicture, growing } from "../printers/camera";
 import type { Machine } from "../printers/machines";
 import type { Quarn } from "../quarn";
-import { visionOf } from "../settings/settings";
+import { checkEvery, watcher } from "../settings/settings";
+import { ANSWERS, costOf, LOOKS_FAILING, LOOKS_FINE, spending } from "./looks";
 import { filesOf } from "./prints-kept";
 import { film } from "./timelapse";
 
-/** How often a print is looked at unless the person said otherwise, in seconds. */
-const USUAL_SECONDS = 600;
-
 /** However fast time runs, a picture takes a moment. */
 const LEAST_MS = 1500;
-
-export const LOOK_COST = 0.0011;
-
-export const LOOKS_FINE = [
-  "The walls are even and the parts sit firmly on the plate.",
-  "The layers are clean, with no strings between the parts.",
-  "It matches the expected plate at this layer.",
-  "The corners lie flat and nothing has come loose.",
-];
 
 /** When each print was last looked at, in seconds of its own work and by the clock. */
 type Looked = Map<string, { done: number; at: number }>;
@@ -46,25 +36,47 @@ async function look(quarn: Quarn, { id, run }: Machine, layer: number, percent: 
     if (printer?.current?.jobId !== job.id) return;
     const at = BigInt(quarn.clock.now());
     const frame = create(JobFrameSchema, { sha256, at, layer, percent });
-    if (visionOf(quarn).off) {
-      filesOf(quarn).addPicture(job.id, frame);
+    const files = filesOf(quarn);
+    const by = watcher(quarn, spending(quarn).spentTotal);
+    if (!by) {
+      files.addPicture(job.id, frame);
       return;
     }
-    const reason = LOOKS_FINE[percent % LOOKS_FINE.length];
+    const judged = by.problem
+      ? { verdict: Verdict.UNSPECIFIED, reason: by.problem }
+      : { ...judge(quarn, id, percent), cost: costOf(by.model), frameSha256: sha256 };
+    const isFailing = judged.verdict === Verdict.FAILING;
+    // Whoever was asked once about a print has decided about it.
+    const alerted = isFailing && !files.of(job.id).checks.some((check) => check.alerted);
     const check = create(JobCheckSchema, {
       id: randomBytes(6).toString("hex"),
       at,
-      verdict: Verdict.OK,
-      reason,
-      cost: LOOK_COST,
-      frameSha256: sha256,
+      ...judged,
+      alerted,
       expectedSha256: job.slice?.thumbnailSha256,
       layer,
     });
-    filesOf(quarn).addPicture(job.id, frame, check);
-    const seen = create(PrintCheckSchema, { verdict: Verdict.OK, reason });
+    files.addPicture(job.id, frame, check);
+    const seen = create(PrintCheckSchema, judged);
     quarn.printers.put({ ...printer, current: { ...printer.current, check: seen } });
+    if (!alerted) return;
+    notify(quarn, {
+      id: `quarn-check-${check.id}`,
+      title: `${job.name} looks to be failing`,
+      body: `${check.reason}\nIt goes on printing until you say otherwise.`,
+      choices: ANSWERS,
+      urgent: true,
+      printerId: id,
+      pictureSha256: [sha256],
+    });
   });
+}
+
+/** What the vision model sees: here it knows how the print really goes. */
+function judge(quarn: Quarn, printerId: string, percent: number) {
+  if (quarn.machines.get(printerId)?.run?.isLoose)
+    return { verdict: Verdict.FAILING, reason: LOOKS_FAILING };
+  return { verdict: Verdict.OK, reason: LOOKS_FINE[percent % LOOKS_FINE.length] };
 }
 
 /** The film the printer recorded, from the first layer to the last that it printed. */
@@ -106,9 +118,9 @@ export function watchPrints(quarn: Quarn): void {
       const job = quarn.jobs.get(run.jobId);
       const last = looked.get(run.jobId) ?? { done: run.done, at: quarn.clock.now() };
       looked.set(run.jobId, last);
-      const every = visionOf(quarn).checkEverySeconds || USUAL_SECONDS;
       const { layer = 0, percent = 0 } = printer.current ?? {};
-      const isDue = run.done - last.done >= every && quarn.clock.now() - last.at >= LEAST_MS;
+      const isDue =
+        run.done - last.done >= checkEvery(quarn) && quarn.clock.now() - last.at >= LEAST_MS;
       if (job?.state !== JobState.PRINTING || !layer || !isDue) continue;
       looked.set(run.jobId, { done: run.done, at: quarn.clock.now() });
       look(quarn, machine, layer, percent).catch(complain);

@@ -16,7 +16,7 @@ import {
 import { type Feature, serve } from "../feature";
 import { askedAgain } from "../onshape/registered";
 import type { Quarn } from "../quarn";
-import { filesOf } from "../queue/prints-kept";
+import { spending } from "../queue/looks";
 import {
   allSettings,
   checkRegistry,
@@ -30,17 +30,6 @@ import {
   setVision,
 } from "./settings";
 import { storageOf } from "./storage";
-
-const MONTH = 30 * 24 * 3_600_000;
-
-/** How many camera pictures were looked at in the last month, and ever. */
-function looks(quarn: Quarn): { month: number; total: number } {
-  const times = filesOf(quarn)
-    .details.list()
-    .flatMap(({ checks }) => checks.map(({ at }) => Number(at)));
-  const since = quarn.clock.now() - MONTH;
-  return { month: times.filter((at) => at > since).length, total: times.length };
-}
 
 type Played = "settings" | "storage";
 
@@ -66,7 +55,7 @@ export const settings: Feature = {
   services: [
     serve(SettingsService, (quarn) => ({
       getSettings: () =>
-        shown(quarn, "settings", GetSettingsResponseSchema, allSettings(quarn, looks(quarn))),
+        shown(quarn, "settings", GetSettingsResponseSchema, allSettings(quarn, spending(quarn))),
       setViewControls: ({ controls }) => {
         setViewControls(quarn, controls);
         return {};

@@ -29,12 +29,13 @@ const USUAL: Settings = {
 
 const HINT = 4;
 const CHECK_MS = 1200;
+const ANSWER_MS = 10_000;
 
-/** How the vision service's keys begin, and what a look at a print costs there, in US dollars. */
+/** How the vision service's keys begin. */
 const KEY_START = "sk-or-";
-const LOOK_COST = 0.0011;
 
-const costOf = (looks: number) => Math.round(looks * LOOK_COST * 1e4) / 1e4;
+/** How often a print is looked at unless the person said otherwise, in seconds. */
+const CHECK_USUAL = 1800;
 
 const settingsOf = (quarn: Quarn) => quarn.note<Settings>("settings", USUAL);
 
@@ -54,11 +55,25 @@ function checkAddress(address: string): string {
   return trimmed;
 }
 
-/** Everything the settings page shows; `looks` are the camera checks of this month and ever. */
-export function allSettings(quarn: Quarn, looks: { month: number; total: number }) {
+/** What is wrong with the key for watching; empty when nothing is, or there is none. */
+function keyProblem(quarn: Quarn): string {
+  const key = settingsOf(quarn).value.keys.vision.trim();
+  return key && !key.startsWith(KEY_START) ? "OpenRouter does not know it" : "";
+}
+
+interface Spending {
+  looksMonth: number;
+  /** In US dollars. */
+  spentMonth: number;
+  spentTotal: number;
+}
+
+const leftOf = (limit: number, spent: number) => Math.max(0, limit - spent);
+
+/** Everything the settings page shows. */
+export function allSettings(quarn: Quarn, spending: Spending) {
   const { viewControls, vision, keyLimit, onshape, registry, reachAddress, keys } =
     settingsOf(quarn).value;
-  const wrong = keys.vision !== "" && !keys.vision.trim().startsWith(KEY_START);
   return {
     viewControls,
     slicer: { connected: true, version: "2.4.0" },
@@ -67,12 +82,10 @@ export function allSettings(quarn: Quarn, looks: { month: number; total: number 
       keySet: keys.vision !== "",
       keyHint: hint(keys.vision),
       keyFrom: keys.vision ? "app" : "",
-      keyProblem: wrong ? "OpenRouter does not know it" : "",
+      keyProblem: keyProblem(quarn),
       keyLimited: keyLimit > 0,
-      keyRemaining: Math.max(0, keyLimit - costOf(looks.total)),
-      looksMonth: looks.month,
-      spentMonth: costOf(looks.month),
-      spentTotal: costOf(looks.total),
+      keyRemaining: leftOf(keyLimit, spending.spentTotal),
+      ...spending,
     },
     onshape,
     registry: {
@@ -142,24 +155,42 @@ export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
   });
 }
 
-/** Nobody is called from here: registries answer at addresses that end in ".example". */
-function registryProblem(quarn: Quarn): string {
-  const { registry, keys } = settingsOf(quarn).value;
-  const { hostname } = new URL(registry.url);
-  if (!hostname.endsWith(".example")) return `${hostname} does not answer`;
-  return keys.registry ? "" : `${hostname} asks for a key`;
-}
+/** The registry that is played here, and knows parts, answers at addresses that end in ".example". */
+const isPlayed = (url: string) => url !== "" && new URL(url).hostname.endsWith(".example");
 
 /** Whether there is a part registry that answers. */
 export function hasRegistry(quarn: Quarn): boolean {
-  return settingsOf(quarn).value.registry.url !== "" && registryProblem(quarn) === "";
+  const { registry, keys } = settingsOf(quarn).value;
+  return isPlayed(registry.url) && keys.registry !== "";
+}
+
+/** Asks the part registry; empty when it answers as one. */
+async function registryProblem(url: string, key: string): Promise<string> {
+  const { host } = new URL(url);
+  if (isPlayed(url)) return key ? "" : `${host} asks for a key`;
+  try {
+    const answer = await fetch(url, {
+      headers: key ? { Authorization: `Bearer ${key}` } : {},
+      redirect: "manual",
+      signal: AbortSignal.timeout(ANSWER_MS),
+    });
+    await answer.body?.cancel();
+    if (answer.status === 401 || answer.status === 403)
+      return key ? `${host} does not take the key` : `${host} asks for a key`;
+    return `${host} answers, but not as a part registry`;
+  } catch {
+    return `${host} does not answer`;
+  }
 }
 
 export async function checkRegistry(quarn: Quarn): Promise<void> {
   if (!settingsOf(quarn).value.registry.url) throw refusal("There is no part registry to ask");
   await quarn.clock.takes(CHECK_MS);
-  const { registry } = settingsOf(quarn).value;
-  const error = registryProblem(quarn);
+  const { registry, keys } = settingsOf(quarn).value;
+  const error = await registryProblem(registry.url, keys.registry);
+  // What the answer is about may have been changed meanwhile.
+  if (settingsOf(quarn).value.registry.url !== registry.url)
+    throw refusal("The address was changed: check again");
   const answeredAt = error ? registry.answeredAt : quarn.clock.now();
   change(quarn, { registry: { ...registry, answeredAt, error } });
   if (error) throw refusal(error);
@@ -188,4 +219,15 @@ export function setMaterialDefaults(quarn: Quarn, defaults: readonly MaterialDef
   return resliced;
 }
 
-export const visionOf = (quarn: Quarn) => settingsOf(quarn).value.vision;
+/** How many seconds a print goes on between two pictures of it. */
+export const checkEvery = (quarn: Quarn) =>
+  settingsOf(quarn).value.vision.checkEverySeconds || CHECK_USUAL;
+
+/** The model that looks at the pictures, or why it cannot; nobody when it is off or has no key. */
+export function watcher(quarn: Quarn, spent: number) {
+  const { vision, keys, keyLimit } = settingsOf(quarn).value;
+  if (vision.off || !keys.vision) return undefined;
+  const isSpent = keyLimit > 0 && leftOf(keyLimit, spent) === 0;
+  const problem = isSpent ? "Nothing is left on the OpenRouter key" : keyProblem(quarn);
+  return { model: vision.model, problem };
+}
