@@ -26,7 +26,14 @@ async function printing() {
   );
   quarn.printers.put(printerOf(quarn, machine));
   quarn.jobs.put(create(JobSchema, { id: "rack", name: "Rack", state: JobState.PRINTING }));
-  const print = { jobId: "rack", name: "Rack", material: "PLA", seconds: 1e6, layers: 900 };
+  const print = {
+    jobId: "rack",
+    name: "Rack",
+    material: "PLA",
+    seconds: 1e6,
+    layers: 900,
+    changer: "",
+  };
   const run = { ...print, done: 0, at: Date.now(), paused: false };
   quarn.machines.put({ ...machine, run });
   const files = () => client(HistoryService).getJob({ id: "rack" });
