@@ -1,10 +1,9 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Run } from "../pages/editor/edited-plates.svelte";
-import { Editor } from "../pages/editor/editor.svelte";
+import { UndoSteps } from "../pages/editor/document/undo-steps.svelte";
+import { Editor } from "../pages/editor/editor";
 import { pace } from "../pages/editor/fake-engine";
-import { UndoSteps } from "../pages/editor/undo-steps.svelte";
 import { serve } from "../pages/server/fake-server";
 import { type Bed, BedItemSchema, BedService } from "../protocol";
 import { routes } from "../standins/quarn/calls";
@@ -32,7 +31,10 @@ beforeEach(() => {
     toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
   });
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 async function pass(ms: number) {
   for (let left = ms; left > 0; left -= 50) {
@@ -81,72 +83,87 @@ function note(before: readonly Bed[], after: readonly Bed[]) {
   for (const id of will) if (!was.has(id) && parts.has(id)) added.add(id);
 }
 
-/** Edits as a person does, and remembers what they removed. */
-class Person extends Editor {
-  parts = 0;
-
-  override act(what: string, run: Run) {
-    return super.act(what, async (plates) => {
-      const after = await run(plates);
-      note(plates, after);
-      const isNew = (id: string) => !plates.some((plate) => plate.id === id);
-      if (what === "added a plate")
-        for (const { id } of after.filter((plate) => isNew(plate.id))) added.add(id);
-      return after;
-    });
-  }
-
-  /** Undo and redo, which do no new edit. */
-  readonly noted = vi.spyOn(this.steps, "travel").mockImplementation((from, plates) => {
-    const next = UndoSteps.prototype.travel.call(this.steps, from, plates);
+/** Notes what undo and redo do, which make no new edit. */
+function noteTravels() {
+  const { travel } = UndoSteps.prototype;
+  vi.spyOn(UndoSteps.prototype, "travel").mockImplementation(function (
+    this: UndoSteps,
+    from,
+    plates,
+  ) {
+    const next = travel.call(this, from, plates);
     if (next) note(plates, next.run(plates));
     return next;
   });
+}
+
+/** Edits as a person does, and remembers what they removed. */
+class Person {
+  parts = 0;
+  readonly editor: Editor;
+  readonly document: Editor["document"];
+
+  constructor(bed: string) {
+    this.editor = new Editor(bed);
+    this.document = this.editor.document;
+    const act = this.document.act.bind(this.document);
+    vi.spyOn(this.document, "act").mockImplementation((what, run) =>
+      act(what, async (plates) => {
+        const after = await run(plates);
+        note(plates, after);
+        const isNew = (id: string) => !plates.some((plate) => plate.id === id);
+        if (what === "added a plate")
+          for (const { id } of after.filter((plate) => isNew(plate.id))) added.add(id);
+        return after;
+      }),
+    );
+  }
 
   async edit(kinds = 16): Promise<unknown> {
-    const plate = oneOf(this.plates)?.id ?? "";
-    const parts = this.plates.flatMap(({ items }) => items.map(({ id }) => id));
+    const { document, editor } = this;
+    const plate = oneOf(document.plates)?.id ?? "";
+    const parts = document.plates.flatMap(({ items }) => items.map(({ id }) => id));
     const part = oneOf(parts) ?? "";
-    if (parts.length > 60) return this.edits.remove(parts.filter(() => random(2) > 0));
+    if (parts.length > 60) return editor.edits.remove(parts.filter(() => random(2) > 0));
     switch (random(kinds)) {
       case 0:
       case 1:
       case 2:
-        return this.incoming.paste(
+        return editor.incoming.paste(
           Array.from({ length: 1 + random(2) }, () => {
-            const name = `${this.id} ${++this.parts}`;
+            const name = `${document.id} ${++this.parts}`;
             return { item: create(BedItemSchema, { name, engrave: true }), mesh: "", ownId: false };
           }),
         );
       case 3:
       case 4:
       case 5:
-        return this.edits.move(
+        return editor.edits.move(
           new Map([[part, { bed: plate, x: random(200), y: random(200), yaw: random(4) * 90 }]]),
         );
       case 6:
-        return this.edits.remove([part]);
+        return editor.edits.remove([part]);
       case 7:
-        return this.edits.createPlate();
+        return editor.edits.createPlate();
       case 8:
-        return this.plates.length > 2
-          ? this.edits.deletePlate(plate)
-          : this.incoming.duplicate([part]);
+        return document.plates.length > 2
+          ? editor.edits.deletePlate(plate)
+          : editor.incoming.duplicate([part]);
       case 9:
-        return this.layouts.arrange([], false, random(2) > 0);
+        return editor.layouts.arrange([], false, random(2) > 0);
       case 10:
-        return this.layouts.orient([part]);
+        return editor.layouts.orient([part]);
       case 11:
-        return this.edits.settings({ chosen: { infillPercent: 5 * random(10) } });
+        return editor.edits.settings({ chosen: { infillPercent: 5 * random(10) } });
       case 12:
         // Some of them are taken, and refused.
-        return this.marks.uidIs(part, `lamp-${random(6)}`);
+        return editor.marks.uidIs(part, `lamp-${random(6)}`);
       case 13:
-        return this.queueView.queue(false, false, this.picked);
+        return editor.queueView.queue(false, false, editor.selection.picked);
       case 14:
-        return this.redo();
+        return document.redo();
       default:
-        return this.undo();
+        return document.undo();
     }
   }
 }
@@ -198,11 +215,12 @@ async function unreliable() {
 }
 
 test("two people edit the same plates, whatever the server does", async () => {
+  noteTravels();
   const server = await unreliable();
   const { bed } = await server.client().createBed({});
   pace.wait = () => wait(random(4) ? 0 : random(800));
   const people = [1, 2].map(() => new Person(bed?.id ?? ""));
-  const read = () => Promise.all(people.map((person) => person.load()));
+  const read = () => Promise.all(people.map((person) => person.document.load()));
   await until(read());
   server.faults.on = true;
   const failures = new Set<string>();
@@ -210,34 +228,37 @@ test("two people edit the same plates, whatever the server does", async () => {
 
   /** Whoever had a bed open that others deleted opens another one. */
   const reopen = async () => {
-    for (const [i, { gone, settled }] of people.entries())
-      if (gone && settled) people[i] = new Person(server.quarn.beds.list()[0]?.id ?? "");
+    for (const [i, { document }] of people.entries())
+      if (document.gone && document.settled)
+        people[i] = new Person(server.quarn.beds.list()[0]?.id ?? "");
     await until(read());
   };
 
   for (let edits = 0; edits < EDITS; edits++) {
-    if (people.some(({ gone }) => gone)) await reopen();
+    if (people.some(({ document }) => document.gone)) await reopen();
     for (const person of people) {
       const edit = person.edit().catch(failed);
       // Most wait for what they did; some go on at once.
       if (random(3) > 0) await Promise.race([edit, pass(random(400))]);
       // As the page does whenever it hears of a change.
-      if (random(3) === 0) person.load();
+      if (random(3) === 0) person.document.load();
     }
     if (random(60) === 0) await server.restart();
     await pass(random(200));
   }
   server.faults.on = false;
-  for (let tries = 0; tries < 1000 && !people.every(({ settled }) => settled); tries++)
+  for (let tries = 0; tries < 1000 && !people.every(({ document }) => document.settled); tries++)
     await pass(1000);
   await until(read());
   await reopen();
 
   const beds = server.quarn.beds.list();
   for (const person of people) {
-    expect(person.settled).toBe(true);
-    const sets = new Set(person.plates.map(({ groupId }) => groupId));
-    expect(seen(person.plates)).toEqual(seen(beds.filter(({ groupId }) => sets.has(groupId))));
+    expect(person.document.settled).toBe(true);
+    const sets = new Set(person.document.plates.map(({ groupId }) => groupId));
+    expect(seen(person.document.plates)).toEqual(
+      seen(beds.filter(({ groupId }) => sets.has(groupId))),
+    );
   }
   const things = thingsOn(beds);
   expect(new Set(things).size).toBe(things.length);
@@ -248,17 +269,17 @@ test("two people edit the same plates, whatever the server does", async () => {
 
   // Undo leads back to where one of them began, and redo to where they ended.
   const person = new Person(beds[0]?.id ?? "");
-  await until(person.load());
+  await until(person.document.load());
   const now = async () => {
-    await until(person.allSaved());
-    const { setId } = person;
+    await until(person.document.allSaved());
+    const { setId } = person.document;
     return seen(server.quarn.beds.list().filter(({ groupId }) => groupId === setId));
   };
   const start = await now();
   for (let edits = 0; edits < 40; edits++) await until(person.edit(14).catch(failed));
   const end = await now();
-  while (person.canUndo) await until(person.undo());
+  while (person.document.canUndo) await until(person.document.undo());
   expect(await now()).toEqual(start);
-  while (person.canRedo) await until(person.redo());
+  while (person.document.canRedo) await until(person.document.redo());
   expect(await now()).toEqual(end);
 });

@@ -5,7 +5,7 @@ import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BedSchema, BedService } from "../../protocol";
 import { router } from "../data/router.svelte";
-import { FakeBeds } from "../editor/fake-beds";
+import { FakeBeds } from "../editor/document/fake-beds";
 import { plates } from "../editor/test-editor";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
@@ -48,9 +48,9 @@ test("a bed is read once, and again only when the server tells of a change of it
   const { go } = open(server);
   // Made ahead of any visit, the page reads the bed and opens nothing.
   const page = await go("A1", 0);
-  expect([page.bed?.id, page.editor?.look]).toEqual(["A1", undefined]);
+  expect([page.bed?.id, page.editor?.selection.look]).toEqual(["A1", undefined]);
   await go("A1");
-  expect(page.editor?.look).toMatchObject({ id: "A1" });
+  expect(page.editor?.selection.look).toMatchObject({ id: "A1" });
 
   await pass(1000);
   server.calls = [];
@@ -66,7 +66,7 @@ test("keys do what the page shows they do, and others go on", async () => {
   const page = await go("A2");
   const keys = (text: string) => [...text].map((key) => press(page, { key, repeat: false }));
   expect([keys("f"), page.mode]).toEqual([[true], "lay"]);
-  if (page.editor) page.editor.chosen = ["a", "b"];
+  if (page.editor) page.editor.selection.chosen = ["a", "b"];
   flushSync();
   expect([page.mode, keys("fiz"), page.mode]).toEqual(["move", [false, false, false], "move"]);
   keys("PXh");

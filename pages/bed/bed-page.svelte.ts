@@ -6,7 +6,7 @@ import { now, watchClock } from "../data/clock.svelte";
 import { plural } from "../data/formats";
 import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
-import type { Editor } from "../editor/editor.svelte";
+import type { Editor } from "../editor/editor";
 import { editorFor } from "../editor/editors";
 import type { Mode } from "../editor/scene/records";
 import { barFor } from "../editor/slicing/slice-progress";
@@ -53,16 +53,17 @@ export class BedPage {
     const { id, view } = this.asked;
     return id === "new" ? undefined : editorFor(id, view);
   });
-  readonly bed = $derived(this.editor?.bed);
+  readonly bed = $derived(this.editor?.document.bed);
   /** The chosen parts, as they follow each other on the plates. */
   readonly chosen = $derived.by(() => {
-    const ids = new Set(this.editor?.chosen);
-    const items = this.editor?.plates.flatMap((plate) => plate.items) ?? [];
+    const ids = new Set(this.editor?.selection.chosen);
+    const items = this.editor?.document.plates.flatMap((plate) => plate.items) ?? [];
     return ids.size > 0 ? items.filter(({ id }) => ids.has(id)) : [];
   });
   /** The plates that something done to plates is for. */
   readonly acting = $derived(
-    this.editor?.plates.filter(({ id }) => this.editor?.acting.includes(id)) ?? [],
+    this.editor?.document.plates.filter(({ id }) => this.editor?.selection.acting.includes(id)) ??
+      [],
   );
 
   /** The window reads it again with every change. */
@@ -90,24 +91,24 @@ export class BedPage {
       const { editor } = this;
       if (!asked.active || !editor) return;
       return undoable(
-        () => underSheet() || editor.undo().catch(refusedHere),
-        () => underSheet() || editor.redo().catch(refusedHere),
+        () => underSheet() || editor.document.undo().catch(refusedHere),
+        () => underSheet() || editor.document.redo().catch(refusedHere),
       );
     });
     $effect(() => {
       if (this.mode === "lay" && this.chosen.length > 1) this.mode = "move";
     });
     $effect(() => {
-      void this.editor?.chosen;
+      void this.editor?.selection.chosen;
       this.speaksFor = "parts";
     });
     $effect(() => (asked.active ? watchClock() : undefined));
-    readAgain(() => this.editor);
+    readAgain(() => this.editor?.document);
   }
 
   #open(editor: Editor, id: string, arranging: boolean): void {
-    editor.open(id, router.asked);
-    if (arranging) editor.arrangeQueue(router.asked);
+    editor.selection.open(id, router.asked);
+    if (arranging) editor.selection.arrangeQueue(router.asked);
     this.mode = "move";
     this.sliced = false;
     this.history = false;
@@ -116,8 +117,8 @@ export class BedPage {
   }
 
   openPlate(id: string, add: boolean): void {
-    if (add) this.editor?.openPlate(id, true);
-    else this.editor?.open(id);
+    if (add) this.editor?.selection.openPlate(id, true);
+    else this.editor?.selection.open(id);
   }
 
   /** Deletes a plate, at once only where nothing is lost with it. */
@@ -129,7 +130,8 @@ export class BedPage {
   }
 
   queue = async (all: boolean, ready: boolean): Promise<void> => {
-    const queued = (await this.editor?.queueView.queue(all, ready, this.editor.picked)) ?? [];
+    const queued =
+      (await this.editor?.queueView.queue(all, ready, this.editor.selection.picked)) ?? [];
     track("bed_queued", { beds: queued.length, from: "bed" });
     const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
     toast({

@@ -3,8 +3,8 @@ import { meantForPage } from "../kit/meant-for-page";
 import type { BedPage } from "./bed-page.svelte";
 import { putOn, takeFrom, withOwnIds } from "./clipboard";
 
-/** The document whose parts a clipboard event is about, if any's. */
-function documentFor({ asked, editor, sliced }: BedPage, event: ClipboardEvent) {
+/** The bed whose parts a clipboard event is about, if it is about any. */
+function meantEditor({ asked, editor, sliced }: BedPage, event: ClipboardEvent) {
   return asked.active && !sliced && meantForPage(event) ? editor : undefined;
 }
 
@@ -14,21 +14,21 @@ const wordsChosen = () =>
 
 /** Copies or cuts the chosen parts. */
 export function copied(page: BedPage, event: ClipboardEvent): void {
-  const from = documentFor(page, event);
+  const from = meantEditor(page, event);
   const data = event.clipboardData;
-  if (!from || !data || from.chosen.length === 0 || wordsChosen()) return;
+  if (!from || !data || from.selection.chosen.length === 0 || wordsChosen()) return;
   event.preventDefault();
   const isCut = event.type === "cut";
-  putOn(data, from.onClipboard, isCut ? from : undefined);
-  if (isCut) from.edits.remove(from.chosen).catch(refusedHere);
+  putOn(data, from.selection.onClipboard, isCut ? from.document : undefined);
+  if (isCut) from.edits.remove(from.selection.chosen).catch(refusedHere);
 }
 
 export function pasted(page: BedPage, event: ClipboardEvent): void {
-  const to = documentFor(page, event);
+  const to = meantEditor(page, event);
   const parts = to && event.clipboardData ? takeFrom(event.clipboardData) : [];
   if (!to || parts.length === 0) return;
   event.preventDefault();
-  withOwnIds(parts, to)
+  withOwnIds(parts, to.document)
     .then((own) => to.incoming.paste(own))
     .catch(refusedHere);
 }

@@ -31,7 +31,7 @@ const RULES: Record<string, Rule> = {
     page.supports = !page.supports;
   },
   a: (page) => void page.editor?.layouts.arrange().catch(refusedHere),
-  o: (page) => void page.editor?.layouts.orient(page.editor.chosen).catch(refusedHere),
+  o: (page) => void page.editor?.layouts.orient(page.editor.selection.chosen).catch(refusedHere),
 };
 
 /** Gives a key to what it does on the page; says whether it was taken. */

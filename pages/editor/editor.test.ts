@@ -13,9 +13,9 @@ import {
 } from "../../protocol";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
+import { FakeBeds } from "./document/fake-beds";
 import { editorFor } from "./editors";
 import { markOnFace, placeTexts } from "./engine/marks";
-import { FakeBeds } from "./fake-beds";
 import { move, open, plates, wait, written } from "./test-editor";
 
 vi.mock("./engine/layouts", () => import("./fake-engine"));
@@ -65,31 +65,38 @@ class FakeQueue {
 }
 
 test("plates are opened alone or chosen together, and what is done to plates is for those", async () => {
-  const { editor } = await open(plates("A:a0 B:b0 C:c0"));
-  editor.chosen = ["a", "c"];
-  expect(editor.acting).toEqual(["A", "C"]);
-  editor.openPlate("B", true);
-  expect([editor.picked, editor.id, editor.chosen]).toEqual([["A", "B"], "B", []]);
-  editor.openPlate("C", true);
-  editor.openPlate("C", true);
-  expect([editor.picked, editor.id]).toEqual([["A", "B"], "B"]);
-  editor.openPlate("B", true);
-  expect([editor.acting, editor.picked]).toEqual([["A"], []]);
-  editor.openPlate("B", true);
+  const { document, editor } = await open(plates("A:a0 B:b0 C:c0"));
+  editor.selection.chosen = ["a", "c"];
+  expect(editor.selection.acting).toEqual(["A", "C"]);
+  editor.selection.openPlate("B", true);
+  expect([editor.selection.picked, document.id, editor.selection.chosen]).toEqual([
+    ["A", "B"],
+    "B",
+    [],
+  ]);
+  editor.selection.openPlate("C", true);
+  editor.selection.openPlate("C", true);
+  expect([editor.selection.picked, document.id]).toEqual([["A", "B"], "B"]);
+  editor.selection.openPlate("B", true);
+  expect([editor.selection.acting, editor.selection.picked]).toEqual([["A"], []]);
+  editor.selection.openPlate("B", true);
   await editor.edits.deletePlate("A");
-  expect([editor.id, editor.picked]).toEqual(["B", []]);
+  expect([document.id, editor.selection.picked]).toEqual(["B", []]);
 });
 
 test("beds opened together are all chosen once they are read", async () => {
-  const { editor } = await open([...plates("A:"), ...plates("B:", { groupId: "other" })], {
-    view: ["other", "set"],
-  });
-  editor.open("A");
-  await editor.load();
-  expect([written(editor.plates), editor.picked]).toEqual(["A: B:", ["A", "B"]]);
-  editor.openPlate("B");
-  await editor.load();
-  expect(editor.picked).toEqual([]);
+  const { document, editor } = await open(
+    [...plates("A:"), ...plates("B:", { groupId: "other" })],
+    {
+      view: ["other", "set"],
+    },
+  );
+  editor.selection.open("A");
+  await document.load();
+  expect([written(document.plates), editor.selection.picked]).toEqual(["A: B:", ["A", "B"]]);
+  editor.selection.openPlate("B");
+  await document.load();
+  expect(editor.selection.picked).toEqual([]);
 });
 
 test("a plate deleted here keeps the parts that others put on it meanwhile", async () => {
@@ -102,10 +109,10 @@ test("a plate deleted here keeps the parts that others put on it meanwhile", asy
 });
 
 test("what was painted by other means goes only when supports are painted", async () => {
-  const { editor } = await open(plates("A:a0"));
+  const { document, editor } = await open(plates("A:a0"));
   const paint = (added: number[], removed: number[] = []) =>
     editor.edits.paint(new Map([["a", { added, removed }]]));
-  const now = () => editor.itemOf("a")?.supportPaint;
+  const now = () => document.itemOf("a")?.supportPaint;
   await editor.edits.change(["a"], { supportPaint: { faces: [4], belowMm: 2 } as never });
   await paint([], [1]);
   expect(now()).toMatchObject({ blocked: [1], faces: [4], belowMm: 2 });
@@ -116,10 +123,10 @@ test("what was painted by other means goes only when supports are painted", asyn
 });
 
 test("a bed is renamed whichever plate is open, and a plate's edits reach the plates acted on", async () => {
-  const { editor } = await open(plates("A: B:"));
+  const { document, editor } = await open(plates("A: B:"));
   await editor.edits.rename("Hooks", "B");
   await editor.edits.rename("", "A");
-  expect(editor.plates.map(({ name, title }) => [name, title])).toEqual([
+  expect(document.plates.map(({ name, title }) => [name, title])).toEqual([
     ["", ""],
     ["Hooks", "Hooks"],
   ]);
@@ -132,19 +139,21 @@ test("plates are queued as they are saved, or not at all", async () => {
   const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
   server.before = () => wait(100);
   await move(editor, "a", 5);
-  const queued = editor.queueView.queue(true, true, editor.picked);
+  const queued = editor.queueView.queue(true, true, editor.selection.picked);
   await pass(50);
   expect(queue.asked).toEqual([]);
   await pass(500);
   await queued;
-  editor.openPlate("C", true);
-  await editor.queueView.queue(false, false, editor.picked);
-  editor.openPlate("B");
-  await editor.queueView.queue(false, false, editor.picked);
+  editor.selection.openPlate("C", true);
+  await editor.queueView.queue(false, false, editor.selection.picked);
+  editor.selection.openPlate("B");
+  await editor.queueView.queue(false, false, editor.selection.picked);
   expect(queue.asked).toEqual(["ready A,C", "later A,C", "later B"]);
   server.refuses = () => "No";
   await move(editor, "a", 6);
-  const refused = expect(editor.queueView.queue(true, true, editor.picked)).rejects.toThrow("No");
+  const refused = expect(
+    editor.queueView.queue(true, true, editor.selection.picked),
+  ).rejects.toThrow("No");
   await pass(500);
   await refused;
   expect(queue.asked).toHaveLength(3);
@@ -152,7 +161,7 @@ test("plates are queued as they are saved, or not at all", async () => {
 
 test("in the queue's view an emptied plate loses its prints and a new one waits for later", async () => {
   const queue = new FakeQueue("B", "A");
-  const { server, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
+  const { server, document, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
   await live.refreshQueue();
   editor.queueView.arranging = true;
   expect([
@@ -161,33 +170,33 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
     editor.queueView.queuePart("B"),
   ]).toEqual(["B:b0 A:a0", 2, "Ready"]);
   await editor.edits.createPlate();
-  await move(editor, "a", 3, editor.id);
-  await editor.allSaved();
-  const made = editor.id;
+  await move(editor, "a", 3, document.id);
+  await document.allSaved();
+  const made = document.id;
   expect(queue.asked).toEqual(["cancel A job", `later ${made}`]);
   expect(editor.queueView.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
   // Once it has been printed it is not queued again.
   queue.jobs = [];
   server.beds = server.beds.map((bed) => ({ ...bed, state: BedState.PRINTED }));
-  await Promise.all([live.refreshQueue(), editor.load()]);
+  await Promise.all([live.refreshQueue(), document.load()]);
   await move(editor, "a", 4);
-  await editor.allSaved();
+  await document.allSaved();
   expect(queue.asked).toHaveLength(2);
 });
 
 test("an id that is taken is said where it was typed, and the part keeps its own", async () => {
-  const { server, editor } = await open(plates("A:a0 b0"));
+  const { server, document, editor } = await open(plates("A:a0 b0"));
   server.refuses = ({ sets }) =>
     sets[0]?.beds[0]?.items.some(({ uid }) => uid === "lamp") ? "LAMP is taken" : undefined;
   await editor.marks.uidIs("a", " Hook-1 ");
   await expect(editor.marks.uidIs("a", "Lamp")).rejects.toThrow("LAMP is taken");
-  expect([editor.itemOf("a")?.uid, editor.refused]).toEqual(["hook-1", ""]);
+  expect([document.itemOf("a")?.uid, document.refused]).toEqual(["hook-1", ""]);
   await editor.marks.uidIs("a", "");
   expect(server.beds[0]?.items[0]).toMatchObject({ uid: "", uidCustom: false });
 });
 
 test("a face that was picked before the mark was moved again does not take it back", async () => {
-  const { editor } = await open(plates("A:a0"));
+  const { document, editor } = await open(plates("A:a0"));
   const place = (x: number) => create(MarkPlaceSchema, { x });
   const point = { x: 0, y: 0, z: 0 };
   vi.mocked(markOnFace).mockImplementation(async (_, __, { x }) => {
@@ -197,16 +206,16 @@ test("a face that was picked before the mark was moved again does not take it ba
   const picked = [1, 2].map((x) => editor.marks.markOnFace("a", { ...point, x }, point));
   await pass(500);
   await Promise.all(picked);
-  expect(editor.itemOf("a")?.engravePlace?.x).toBe(2);
+  expect(document.itemOf("a")?.engravePlace?.x).toBe(2);
   const late = editor.marks.markOnFace("a", point, point);
   await editor.marks.markTo("a", "", place(9));
   await pass(500);
   await late;
-  expect(editor.itemOf("a")?.engravePlace?.x).toBe(9);
+  expect(document.itemOf("a")?.engravePlace?.x).toBe(9);
 });
 
 test("a new text joins those the part has by then", async () => {
-  const { editor } = await open(plates("A:a0 b0"));
+  const { document, editor } = await open(plates("A:a0 b0"));
   await editor.edits.change(["a"], { textMarks: [{ id: "old", text: "Left" } as never] });
   vi.mocked(placeTexts).mockImplementation(async ({ textMarks }) => {
     await wait(100);
@@ -216,9 +225,9 @@ test("a new text joins those the part has by then", async () => {
   await editor.marks.textIs("a", "old", "Right");
   await pass(500);
   await added;
-  const texts = (id: string) => editor.itemOf(id)?.textMarks.map(({ text }) => text);
+  const texts = (id: string) => document.itemOf(id)?.textMarks.map(({ text }) => text);
   expect([texts("a"), texts("b")]).toEqual([["Right", "New"], ["New"]]);
-  expect(editor.itemOf("b")?.textMarks[0]).toMatchObject({
+  expect(document.itemOf("b")?.textMarks[0]).toMatchObject({
     id: expect.stringMatching(/^[0-9a-f]{6}$/),
     place: { x: 1 },
   });
@@ -231,7 +240,7 @@ test("everyone who asks for a bed gets the same document while it is kept", asyn
   serve(new FakeBeds(...plates("A: B:")).routes);
   const editor = editorFor("A");
   expect(editorFor("A")).toBe(editor);
-  await editor.load();
+  await editor.document.load();
   expect([editorFor("B"), editorFor("A", ["set"])].map((one) => one === editor)).toEqual([
     true,
     false,

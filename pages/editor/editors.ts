@@ -1,7 +1,7 @@
 import { untrack } from "svelte";
 import { detached } from "../server/slot.svelte";
-import { Editor } from "./editor.svelte";
-import { holdQuitting } from "./unsaved.svelte";
+import { holdQuitting } from "./document/hold-quitting.svelte";
+import { Editor } from "./editor";
 
 const KEPT = 12;
 
@@ -13,14 +13,15 @@ let editors: Editor[] = [];
  * is kept.
  */
 export function editorFor(id: string, view: readonly string[] = []): Editor {
-  const isIt = (editor: Editor) =>
-    editor.view.join() === view.join() &&
-    (editor.holds(id) || (editor.id === id && editor.plates.length === 0));
+  const isIt = ({ document }: Editor) =>
+    document.view.join() === view.join() &&
+    (document.holds(id) || (document.id === id && document.plates.length === 0));
   return untrack(() => {
     const editor = editors.findLast(isIt) ?? detached(() => opened(id, view));
     const others = editors.filter((other) => other !== editor);
     // One with something unsaved stays: whoever comes back to it must find that.
-    const oldest = others.length < KEPT ? undefined : others.find(({ settled }) => settled);
+    const oldest =
+      others.length < KEPT ? undefined : others.find(({ document }) => document.settled);
     editors = [...others.filter((other) => other !== oldest), editor];
     return editor;
   });
@@ -28,6 +29,6 @@ export function editorFor(id: string, view: readonly string[] = []): Editor {
 
 function opened(id: string, view: readonly string[]): Editor {
   const editor = new Editor(id, view);
-  holdQuitting(editor);
+  holdQuitting(editor.document);
   return editor;
 }

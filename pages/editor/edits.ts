@@ -1,7 +1,7 @@
 import type { Bed, BedItem, Target } from "../../protocol";
 import { live } from "../server/live.svelte";
 import { beds, folders } from "../server/transport";
-import type { ChosenPlates } from "./chosen-plates.svelte";
+import type { BedDocument } from "./document/bed-document.svelte";
 import {
   moved,
   type Painted,
@@ -12,15 +12,16 @@ import {
   withParts,
 } from "./part-edits";
 import { plateLike } from "./plate-like";
+import type { Selection } from "./selection.svelte";
 import { type SettingsChoice, withChoice } from "./settings-choice";
 import { timed } from "./timed";
 
 /** What a person does to parts and plates without any layout. */
 export class Edits {
-  readonly #document: ChosenPlates;
-  readonly #selection: ChosenPlates;
+  readonly #document: BedDocument;
+  readonly #selection: Selection;
 
-  constructor(document: ChosenPlates, selection: ChosenPlates) {
+  constructor(document: BedDocument, selection: Selection) {
     this.#document = document;
     this.#selection = selection;
   }

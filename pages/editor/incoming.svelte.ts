@@ -11,11 +11,12 @@ import {
   type PartsTarget,
 } from "../library/shelf.svelte";
 import { live } from "../server/live.svelte";
-import type { ChosenPlates } from "./chosen-plates.svelte";
+import type { BedDocument } from "./document/bed-document.svelte";
 import { meshFor } from "./engine/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
 import { filamentIn, moveColor } from "./line-colors";
 import { anotherCopy, partsOf } from "./new-parts";
+import type { Selection } from "./selection.svelte";
 import { timed } from "./timed";
 
 /** A part from the clipboard. */
@@ -44,11 +45,11 @@ export class Incoming implements PartsTarget {
   readonly offersAgain = true;
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
-  readonly #document: ChosenPlates;
-  readonly #selection: ChosenPlates;
+  readonly #document: BedDocument;
+  readonly #selection: Selection;
   readonly #layouts: Layouts;
 
-  constructor(document: ChosenPlates, selection: ChosenPlates, layouts: Layouts) {
+  constructor(document: BedDocument, selection: Selection, layouts: Layouts) {
     this.#document = document;
     this.#selection = selection;
     this.#layouts = layouts;

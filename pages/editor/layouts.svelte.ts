@@ -1,9 +1,10 @@
 import { type Bed, type BedItem, BedState } from "../../protocol";
-import type { ChosenPlates } from "./chosen-plates.svelte";
-import type { Run } from "./edited-plates.svelte";
+import type { BedDocument } from "./document/bed-document.svelte";
+import type { Run } from "./document/edited-plates.svelte";
 import { turned } from "./engine/from-engine";
 import * as engine from "./engine/layouts";
 import type { QueueView } from "./queue/queue-view.svelte";
+import type { Selection } from "./selection.svelte";
 import { timed } from "./timed";
 
 /** A layout that is done sooner shows no sign of its work. */
@@ -25,11 +26,11 @@ export class Layouts {
   #newestLayout: Promise<void> | undefined;
   /** Parts that others put on a plate without a place. Each is given one once. */
   readonly #placed = new Set<string>();
-  readonly #document: ChosenPlates;
-  readonly #selection: ChosenPlates;
+  readonly #document: BedDocument;
+  readonly #selection: Selection;
   readonly #queueView: QueueView;
 
-  constructor(document: ChosenPlates, selection: ChosenPlates, queueView: QueueView) {
+  constructor(document: BedDocument, selection: Selection, queueView: QueueView) {
     this.#document = document;
     this.#selection = selection;
     this.#queueView = queueView;

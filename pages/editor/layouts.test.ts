@@ -44,46 +44,46 @@ test("a slow layout says that it works, and loses nothing that came meanwhile", 
 });
 
 test("plates chosen together are laid out as one, but for one that prints", async () => {
-  const { server, editor, kept } = await open([
+  const { server, document, editor, kept } = await open([
     ...plates("A:a5 B:b7"),
     ...plates("C:c8", { state: BedState.PRINTING }),
   ]);
-  editor.openPlate("B", true);
-  editor.openPlate("C", true);
-  expect(editor.acting).toEqual(["A", "B", "C"]);
+  editor.selection.openPlate("B", true);
+  editor.selection.openPlate("C", true);
+  expect(editor.selection.acting).toEqual(["A", "B", "C"]);
   await editor.layouts.arrange();
-  await editor.allSaved();
+  await document.allSaved();
   expect(kept()).toBe("A:a0 b10 C:c8");
   expect(server.saves[0]?.what).toBe("arranged");
-  expect(editor.picked).toEqual(["A", "C"]);
-  await editor.undo();
-  expect(written(editor.plates)).toBe("A:a5 B:b7 C:c8");
+  expect(editor.selection.picked).toEqual(["A", "C"]);
+  await document.undo();
+  expect(written(document.plates)).toBe("A:a5 B:b7 C:c8");
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {
-  const { editor, kept } = await open(plates("A:a5 b"));
-  await editor.allSaved();
-  expect([kept(), editor.canUndo]).toEqual(["A:a5 b10", false]);
+  const { document, kept } = await open(plates("A:a5 b"));
+  await document.allSaved();
+  expect([kept(), document.canUndo]).toEqual(["A:a5 b10", false]);
 });
 
 test("parts come where there is room, each as a part of its own", async () => {
-  const { server, editor } = await open(plates("A:a5"));
+  const { server, document, editor } = await open(plates("A:a5"));
   const textMarks = [{ id: "old", text: "Left" }];
   const item = create(BedItemSchema, { name: "red", uid: "lamp", uidCustom: true, textMarks });
   await editor.incoming.paste([false, true].map((ownId) => ({ item, mesh: "", ownId })));
-  await editor.allSaved();
+  await document.allSaved();
   expect(server.saves[0]?.what).toBe("pasted 2 parts");
   const [, first, second] = server.beds[0]?.items ?? [];
   expect([first?.uid, second?.uid, second?.uidCustom]).toEqual(["", "lamp", true]);
   expect(first?.textMarks[0]?.id).toMatch(/^[0-9a-f]{6}$/);
-  expect(editor.chosen).toEqual([first?.id, second?.id]);
+  expect(editor.selection.chosen).toEqual([first?.id, second?.id]);
   await editor.incoming.duplicate(["a"]);
-  expect(new Set(editor.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
+  expect(new Set(document.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
 });
 
 test("parts are brought in, and put on also when others fail or the engine does", async () => {
   let bad = "bad";
-  const { server, editor } = await open(plates("A:a5"), {
+  const { server, document, editor } = await open(plates("A:a5"), {
     more: (router) =>
       router.service(LibraryService, {
         bringParts({ parts: [part] }) {
@@ -97,33 +97,33 @@ test("parts are brought in, and put on also when others fail or the engine does"
   await expect(editor.incoming.addEntries(entries)).rejects.toThrow(
     "1 part of 3 could not be brought in, the rest are on the plate",
   );
-  expect(names(editor.plates)).toEqual([["", "x", "y"]]);
+  expect(names(document.plates)).toEqual([["", "x", "y"]]);
   vi.mocked(engine.put).mockRejectedValueOnce(new Error("The layout engine stopped. Try again."));
   await editor.incoming.add(entryParts([{ id: "z", name: "z" }], 0), "z");
-  await editor.allSaved();
+  await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
-  await editor.load();
-  expect(editor.plates[0]?.items.at(-1)?.placement?.x).toBe(30);
+  await document.load();
+  expect(document.plates[0]?.items.at(-1)?.placement?.x).toBe(30);
 
   const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
   editor.incoming.coming[0]?.cancel();
   await stopped;
-  expect([editor.incoming.coming, names(editor.plates)[0]?.length]).toEqual([[], 4]);
+  expect([editor.incoming.coming, names(document.plates)[0]?.length]).toEqual([[], 4]);
 
   // What failed can be tried again by itself, what was stopped was not wanted.
   const [left, ...others] = editor.incoming.leftOut;
   expect([left?.name, others]).toEqual(["bad", []]);
   bad = "";
   if (left) await editor.incoming.tryAgain(left);
-  expect([editor.incoming.leftOut, names(editor.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
+  expect([editor.incoming.leftOut, names(document.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
 });
 
 test("an edit that the engine fails at changes nothing and stops no other", async () => {
-  const { editor } = await open(plates("A:a5"));
+  const { document, editor } = await open(plates("A:a5"));
   vi.mocked(engine.put).mockRejectedValueOnce(new Error("stopped"));
   const failed = expect(editor.incoming.paste(pasted("x"))).rejects.toThrow("stopped");
   await move(editor, "a", 6);
   await failed;
-  await editor.undo();
-  expect([written(editor.plates), editor.canUndo]).toEqual(["A:a5", false]);
+  await document.undo();
+  expect([written(document.plates), document.canUndo]).toEqual(["A:a5", false]);
 });

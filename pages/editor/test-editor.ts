@@ -3,8 +3,8 @@ import type { ConnectRouter } from "@connectrpc/connect";
 import { expect } from "vitest";
 import { type Bed, type BedItem, BedItemSchema, BedSchema, BedState } from "../../protocol";
 import { serve } from "../server/fake-server";
-import { Editor } from "./editor.svelte";
-import { FakeBeds } from "./fake-beds";
+import { FakeBeds } from "./document/fake-beds";
+import { Editor } from "./editor";
 
 // For tests of what is done to plates.
 
@@ -52,14 +52,15 @@ export async function open(
     more(router);
   });
   const editor = new Editor(beds[0]?.id ?? "", view);
-  await editor.load();
+  const { document } = editor;
+  await document.load();
   /** What the person sees and what the server has, which are the same once all is saved. */
   const kept = () => {
-    expect(editor.settled).toBe(true);
-    expect(written(server.beds)).toBe(written(editor.plates));
-    return written(editor.plates);
+    expect(document.settled).toBe(true);
+    expect(written(server.beds)).toBe(written(document.plates));
+    return written(document.plates);
   };
-  return { server, editor, kept };
+  return { server, document, editor, kept };
 }
 
 /** Moves a part to the right or left, or to another plate. */

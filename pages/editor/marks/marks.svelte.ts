@@ -8,26 +8,13 @@ import {
   type TextMark,
   TextMarkSchema,
 } from "../../../protocol";
+import type { BedDocument } from "../document/bed-document.svelte";
+import type { Edits } from "../edits";
 import * as engine from "../engine/marks";
 import { newMarkId } from "../new-parts";
 import type { PartPatch } from "../part-edits";
 import { ItemMarks } from "./item-marks.svelte";
 import { sized } from "./mark-place";
-
-interface Document {
-  itemsOf(ids: readonly string[]): BedItem[];
-  allSaved(): Promise<void>;
-  dismissRefusal(): void;
-}
-
-interface Edits {
-  change(
-    ids: readonly string[],
-    patch: PartPatch | ((item: BedItem) => PartPatch),
-    what?: string,
-    began?: number,
-  ): Promise<void>;
-}
 
 /**
  * What is cut into parts. A part's engraved id goes by "", the registry's lines by "version" and
@@ -40,10 +27,10 @@ export class Marks {
   markTarget = $state<"" | "version" | "codes">("");
   /** Marks that the engine is finding room for on a face. */
   readonly #placing = new Map<string, symbol>();
-  readonly #document: Document;
+  readonly #document: BedDocument;
   readonly #edits: Edits;
 
-  constructor(document: Document, edits: Edits) {
+  constructor(document: BedDocument, edits: Edits) {
     this.#document = document;
     this.#edits = edits;
   }

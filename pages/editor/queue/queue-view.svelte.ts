@@ -2,16 +2,8 @@ import { type Bed, BedState, JobState } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
 import { queue } from "../../server/transport";
+import type { BedDocument } from "../document/bed-document.svelte";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
-
-interface Document {
-  /** The plate open. */
-  readonly id: string;
-  readonly plates: Bed[];
-  /** The plates as the server has them. */
-  readonly held: Bed[];
-  allSaved(): Promise<void>;
-}
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
 export class QueueView {
@@ -19,7 +11,7 @@ export class QueueView {
   arranging = $state(false);
   /** Plates in the view of the queue that are not in the queue. */
   fresh = $state.raw<ReadonlySet<string>>(new Set());
-  readonly #document: Document;
+  readonly #document: BedDocument;
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -39,7 +31,7 @@ export class QueueView {
     return new Set(this.#document.plates.filter((plate) => !shown.has(plate)).map(({ id }) => id));
   });
 
-  constructor(document: Document) {
+  constructor(document: BedDocument) {
     this.#document = document;
   }
 

@@ -6,7 +6,7 @@ import { message } from "../../data/formats";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { live } from "../../server/live.svelte";
 import { Viewer } from "../../view3d/viewer";
-import type { Editor } from "../editor.svelte";
+import type { Editor } from "../editor";
 import { check } from "../engine/check";
 import type { PartMove } from "../part-edits";
 import { plateView } from "../plates-shown.svelte";
@@ -50,21 +50,24 @@ export class PlatesInView {
   readonly #asked: Asked;
 
   readonly plates: Bed[] = $derived.by(() => {
-    const { queueView, id } = this.#asked.editor;
+    const { document, queueView } = this.#asked.editor;
     const { arranging, shown } = queueView;
-    return plateView.everyIn(arranging) ? shown : shown.filter((plate) => plate.id === id);
+    return plateView.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
   });
   /** By plate, while supports are shown: where those are from. */
   readonly sources: ReadonlyMap<string, SupportSource> = $derived.by(() => {
     const { editor, supports } = this.#asked;
     const shown = supports ? this.plates : [];
     return new Map(
-      shown.map((plate) => [plate.id, sourceOf(plate, editor.hasSaved(plate), sliceFacts)]),
+      shown.map((plate) => [
+        plate.id,
+        sourceOf(plate, editor.document.hasSaved(plate), sliceFacts),
+      ]),
     );
   });
   readonly #specs = $derived.by(() => {
     const { editor } = this.#asked;
-    const numbers = new Map(editor.plates.map(({ id }, i) => [id, i + 1]));
+    const numbers = new Map(editor.document.plates.map(({ id }, i) => [id, i + 1]));
     return this.plates.map((plate) => {
       const name = editor.queueView.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`;
       const spec = specOf(plate, name, live.catalog);
@@ -76,7 +79,7 @@ export class PlatesInView {
   readonly #items = $derived(this.plates.flatMap(({ items }) => items));
   /** The support angle of the plate open. */
   readonly angle = $derived.by(() => {
-    const { bed } = this.#asked.editor;
+    const { bed } = this.#asked.editor.document;
     return bed ? thresholdFor(live.catalog, bed) : 30;
   });
 
@@ -84,12 +87,12 @@ export class PlatesInView {
   constructor(asked: Asked) {
     this.#asked = asked;
     // Apart, so that a change of one leaves the others alone.
-    $effect(() => this.scene?.setOpen(asked.editor.id));
+    $effect(() => this.scene?.setOpen(asked.editor.document.id));
     $effect(() => this.scene?.setPlates(this.#specs));
     $effect(() => asked.editor.marks.placed.want(this.#items));
     $effect(() => this.scene?.setMarks(asked.editor.marks.placed.shapes(this.#items)));
     $effect(() => this.scene?.editMark(asked.editor.marks.placed.editing));
-    $effect(() => this.scene?.setSelection(asked.editor.chosen));
+    $effect(() => this.scene?.setSelection(asked.editor.selection.chosen));
     $effect(() => this.scene?.setMode(asked.mode));
     $effect(() => this.scene?.showOverhangs(asked.overhangs));
     $effect(() => this.scene?.showSupports(asked.supports));
@@ -120,7 +123,7 @@ export class PlatesInView {
 
   #look(): void {
     const { scene } = this;
-    const { look } = this.#asked.editor;
+    const { look } = this.#asked.editor.selection;
     if (!scene || !look) return;
     if (look.id) scene.framePlate(look.id);
     else if (this.#count > 0 && performance.now() - look.at < WHOLE_MS) scene.frame();
@@ -128,34 +131,36 @@ export class PlatesInView {
 
   async #timeLook(): Promise<void> {
     const { scene } = this;
-    const { editor } = this.#asked;
-    const { look } = editor;
+    const { selection } = this.#asked.editor;
+    const { look } = selection;
     if (!scene || !look || look.timed) return;
     look.timed = true;
     await scene.drawn(look.id);
-    if (editor.look === look) shown("open", look.at);
+    if (selection.look === look) shown("open", look.at);
   }
 
   /** What is chosen can be seen. */
   #chooseDrawn(): void {
     const [plate, ...others] = this.plates;
     if (!plate || others.length > 0) return;
-    const { editor } = this.#asked;
+    const { selection } = this.#asked.editor;
     const drawn = new Set(plate.items.map(({ id }) => id));
-    const chosen = untrack(() => editor.chosen);
-    if (!chosen.every((id) => drawn.has(id))) editor.chosen = chosen.filter((id) => drawn.has(id));
+    const chosen = untrack(() => selection.chosen);
+    if (!chosen.every((id) => drawn.has(id)))
+      selection.chosen = chosen.filter((id) => drawn.has(id));
   }
 
   #wantSlices(): void {
     const { editor, supports } = this.#asked;
     if (!supports) return;
     for (const plate of this.plates)
-      if (sliceCurrent(plate, editor.hasSaved(plate))) untrack(() => sliceFacts.want(plate));
+      if (sliceCurrent(plate, editor.document.hasSaved(plate)))
+        untrack(() => sliceFacts.want(plate));
   }
 
   /** Reads the other plates' parts before one of them is opened. */
   #warm(): void {
-    const { plates, bed } = this.#asked.editor;
+    const { plates, bed } = this.#asked.editor.document;
     const items = [bed, ...plates].flatMap((plate) => plate?.items ?? []);
     void warmParts(items.map(({ previewSha256 }) => previewSha256));
   }
@@ -164,7 +169,7 @@ export class PlatesInView {
     const asked = this.#asked;
     return {
       select: (parts) => {
-        asked.editor.chosen = parts;
+        asked.editor.selection.chosen = parts;
       },
       change: (places) => followed(asked.editor.edits.move(movesOf(places))),
       paint: (parts) => followed(asked.editor.edits.paint(parts)),

@@ -101,7 +101,7 @@ export class BedDeeds {
     return this.#act(async () => {
       const editor = editorFor(id);
       await editor.edits.rename(name, id);
-      await editor.allSaved();
+      await editor.document.allSaved();
     }, [id]);
   }
 

@@ -27,7 +27,7 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
   const { editorFor } = await import("../../editor/editors");
   const editor = editorFor(bedId);
   await editor.incoming.add(parts, name);
-  await editor.allSaved();
+  await editor.document.allSaved();
   await live.refreshBeds([bedId]);
   return `/bed/${bedId}`;
 }

@@ -1,10 +1,8 @@
-import type { Bed } from "../../protocol";
-import { keep } from "../server/compare";
-import { live } from "../server/live.svelte";
+import type { Bed } from "../../../protocol";
+import { keep } from "../../server/compare";
+import { live } from "../../server/live.svelte";
 import { type Change, withChange } from "./change";
-import { Sets } from "./sets";
-import { timed } from "./timed";
-import { type Side, UndoSteps } from "./undo-steps.svelte";
+import { type SentSet, Sets } from "./sets";
 
 /** What an edit does to the plates. It may be done again on plates that others have changed. */
 export type Run = (plates: Bed[]) => Bed[] | Promise<Bed[]>;
@@ -18,38 +16,48 @@ export interface PendingEdit extends Change {
   refused?: () => void;
 }
 
-/** Plates as the server has them, and the edits made on them here. */
-export abstract class EditedPlates {
-  /** As shown. A record that differs is another record, and one that does not stays the same. */
-  plates = $state.raw<Bed[]>([]);
+/** Edits that are saved together. */
+export interface Batch {
+  edits: PendingEdit[];
+  sets: SentSet[];
+  /** All plates as they are once the server has taken it. */
+  plates: Bed[];
+}
+
+/** Plates as the server has them, and as they are shown: with the edits that it does not have yet. */
+export class EditedPlates {
+  /** A record that differs is another record, and one that does not stays the same. */
+  shown = $state.raw<Bed[]>([]);
+  /** Oldest first. */
+  pending = $state.raw<PendingEdit[]>([]);
+  /** As the server has them. */
+  held: Bed[];
   /** The plate open. */
   id = $state("");
   /** There is no such bed, or no longer. */
   gone = $state(false);
-  /** A person did something here. */
-  edited = $state(false);
+  readonly sets: Sets;
+  /** The sets asked for together; none for the bed's own. */
+  readonly view: readonly string[];
 
-  protected readonly sets: Sets;
-  /** As the server has them. */
-  held: Bed[];
-  /** Oldest first. */
-  protected pending = $state.raw<PendingEdit[]>([]);
-  protected readonly steps = new UndoSteps();
   /** Every plate that was ever here. */
   readonly #seen = new Set<string>();
+  readonly #changed: (made: Bed[]) => void;
   #turns: Promise<unknown> = Promise.resolve();
 
-  readonly bed = $derived(this.plates.find(({ id }) => id === this.id));
-  readonly canRedo = $derived(this.steps.future.length > 0);
+  readonly bed = $derived(this.shown.find(({ id }) => id === this.id));
 
-  constructor(id: string, view: readonly string[]) {
+  /** `changed` is told when others are shown, with those that an edit here has added. */
+  constructor(id: string, view: readonly string[], changed: (made: Bed[]) => void) {
     this.id = id;
+    this.view = view;
+    this.#changed = changed;
     const own = live.bed(id)?.groupId;
     this.sets = new Sets(own ? [own, ...view] : []);
     const { ids } = this.sets;
     this.held = this.sets.read(live.beds.filter(({ groupId }) => ids.includes(groupId)));
-    this.plates = this.held;
-    for (const plate of this.plates) this.#seen.add(plate.id);
+    this.shown = this.held;
+    for (const plate of this.shown) this.#seen.add(plate.id);
   }
 
   /** The set of the plate open. */
@@ -58,70 +66,26 @@ export abstract class EditedPlates {
   }
 
   holds(id: string): boolean {
-    return this.plates.some((plate) => plate.id === id);
-  }
-
-  /** Called when other plates are shown; `made` are those that an edit here has added. */
-  protected changed(_made: Bed[]): void {}
-
-  abstract save(): Promise<string>;
-
-  /**
-   * Does an edit once those before it are done, and shows it. When it fails, nothing has happened.
-   * `what` names the version that it makes.
-   */
-  act(what: string, run: Run): Promise<void> {
-    return this.turn(async () => {
-      const edit = await this.#edit(what, run);
-      if (!edit) return;
-      this.edited = true;
-      this.steps.add(edit);
-      edit.refused = () => this.steps.drop(edit);
-    });
-  }
-
-  /** An edit that no person asked for: undo passes it by. */
-  aside(run: Run): Promise<void> {
-    return this.turn(async () => {
-      await this.#edit("", run);
-    });
-  }
-
-  /** Takes back the last edit, and only what it changed. */
-  undo(): Promise<void> {
-    return timed("undo", () => this.travel("past"));
-  }
-
-  redo(): Promise<void> {
-    return timed("redo", () => this.travel("future"));
-  }
-
-  protected travel(from: Side): Promise<void> {
-    return this.turn(async () => {
-      const next = this.steps.travel(from, this.plates);
-      const edit = next && (await this.#edit("", next.run));
-      if (!edit) return;
-      this.edited = true;
-      const to = from === "past" ? "future" : "past";
-      edit.refused = () => this.steps.move(next.step, to);
-    });
+    return this.shown.some((plate) => plate.id === id);
   }
 
   /** Whatever changes the plates waits for its turn, so that nothing is made from plates of before. */
-  protected turn<T>(work: () => T | Promise<T>): Promise<T> {
+  turn<T>(work: () => T | Promise<T>): Promise<T> {
     const done = this.#turns.then(work);
     this.#turns = done.catch(() => {});
     return done;
   }
 
-  async #edit(what: string, run: Run): Promise<PendingEdit | undefined> {
-    const before = this.plates;
+  // What follows is done in a turn.
+
+  /** Does an edit and shows it; gives none when it changed nothing. */
+  async edit(what: string, run: Run): Promise<PendingEdit | undefined> {
+    const before = this.shown;
     const after = this.sets.homed(keep(before, await run(before)));
     if (after === before) return undefined;
     const edit: PendingEdit = { what, run, before, after };
     this.pending = [...this.pending, edit];
-    this.show(after, newIn(before, after));
-    this.save();
+    this.#show(after, newIn(before, after));
     return edit;
   }
 
@@ -129,7 +93,7 @@ export abstract class EditedPlates {
    * Takes the plates as the server has them now, and does what is not saved yet on them again. In a
    * hurry nothing is laid out anew: edits do just what they did.
    */
-  protected async take(sets: string[], list: Bed[], inHurry = false): Promise<void> {
+  async take(sets: string[], list: Bed[], inHurry = false): Promise<void> {
     this.sets.ids = sets;
     this.held = keep(this.held, this.sets.read(list));
     let plates = this.held;
@@ -139,19 +103,40 @@ export abstract class EditedPlates {
       Object.assign(edit, { before: plates, after });
       plates = after;
     }
-    this.show(keep(this.plates, plates));
+    this.#show(keep(this.shown, plates));
     this.gone = !this.holds(this.id);
   }
 
-  protected show(plates: Bed[], made: Bed[] = []): void {
-    this.plates = plates;
+  /** Takes the server's answer to a batch that it has saved. */
+  saved({ edits, sets, plates }: Batch, answer: Bed[]): void {
+    this.forget(edits);
+    this.held = this.sets.saved(plates, sets, answer);
+    const since = { before: plates, after: this.shown };
+    this.#show(this.sets.homed(withChange(since, this.held)));
+  }
+
+  /** The edits to save next, oldest first and no more than `most`. */
+  batch(most: number): Batch {
+    const edits = this.pending.slice(0, most);
+    const isAll = edits.length === this.pending.length;
+    const before = (plates: Bed[], edit: PendingEdit) => withChange(edit, plates);
+    const plates = isAll ? this.shown : this.sets.homed(edits.reduce(before, this.held));
+    return { edits, sets: this.sets.changed(this.held, plates), plates };
+  }
+
+  forget(edits: readonly PendingEdit[]): void {
+    this.pending = this.pending.filter((edit) => !edits.includes(edit));
+  }
+
+  #show(plates: Bed[], made: Bed[] = []): void {
+    this.shown = plates;
     for (const { id } of plates) this.#seen.add(id);
     if (this.#seen.has(this.id)) {
       // A plate that was deleted gives way to the others; one never seen may still be read.
       if (!this.holds(this.id)) this.id = plates[0]?.id ?? this.id;
       this.gone = !this.holds(this.id);
     }
-    this.changed(made);
+    this.#changed(made);
   }
 }
 

@@ -1,5 +1,5 @@
-import type { Bed } from "../../protocol";
-import { keep } from "../server/compare";
+import type { Bed } from "../../../protocol";
+import { keep } from "../../server/compare";
 import { type Change, undoing, withChange } from "./change";
 
 const KEPT = 100;

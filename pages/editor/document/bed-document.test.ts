@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Editor } from "./editor.svelte";
-import { move, open, plates, wait, written } from "./test-editor";
+import { Editor } from "../editor";
+import { move, open, plates, wait, written } from "../test-editor";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -17,13 +17,13 @@ const dropped = () =>
 
 test("an edit shows at once, changes only its own records, and is saved behind", async () => {
   const $unknown = [{ no: 900, wireType: 0, data: new Uint8Array([7]) }];
-  const { server, editor, kept } = await open(plates("A:a0 b0 B:c0", { $unknown }));
-  const [a, b] = editor.plates;
+  const { server, document, editor, kept } = await open(plates("A:a0 b0 B:c0", { $unknown }));
+  const [a, b] = document.plates;
   server.before = () => wait(1000);
   await move(editor, "a", 5);
-  expect(written(editor.plates)).toBe("A:a5 b0 B:c0");
-  expect(editor.plates[0]?.items[1]).toBe(a?.items[1]);
-  expect(editor.plates[1]).toBe(b);
+  expect(written(document.plates)).toBe("A:a5 b0 B:c0");
+  expect(document.plates[0]?.items[1]).toBe(a?.items[1]);
+  expect(document.plates[1]).toBe(b);
   // Done while the first save is out.
   await move(editor, "a", 7, "B");
   await editor.edits.remove(["b"]);
@@ -38,18 +38,18 @@ test("an edit shows at once, changes only its own records, and is saved behind",
 });
 
 test("edits are done again on what others saved meanwhile", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0 B:"));
   server.before = () => wait(100);
   await move(editor, "a", 5);
   await move(editor, "b", 6, "B");
   server.change("set", plates("A:a0 b0 n9 B:m1"));
   await pass(1000);
   expect(kept()).toBe("A:a5 n9 B:m1 b6");
-  expect(editor.refused).toBe("");
+  expect(document.refused).toBe("");
 });
 
 test("while others save all the time an edit waits, and is not lost", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   let others = 1;
   server.before = async () => {
     if (others < 8) server.change("set", plates(`A:a0 b${others++}`));
@@ -57,58 +57,61 @@ test("while others save all the time an edit waits, and is not lost", async () =
   await move(editor, "a", 5);
   await pass(100);
   expect(server.saves).toHaveLength(5);
-  expect([editor.refused, written(editor.plates)]).toEqual(["Hooks has changed since", "A:a5 b4"]);
+  expect([document.refused, written(document.plates)]).toEqual([
+    "Hooks has changed since",
+    "A:a5 b4",
+  ]);
   await pass(5000);
-  expect([kept(), editor.refused]).toEqual(["A:a5 b7", ""]);
+  expect([kept(), document.refused]).toEqual(["A:a5 b7", ""]);
 });
 
 test("only the edit that the server refuses is lost, and it says why", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0 c0"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0 c0"));
   server.refuses = ({ sets }) =>
     written(sets[0]?.beds ?? []).includes("b9") ? "No room for b" : undefined;
   server.before = () => wait(100);
   await move(editor, "a", 5);
   await move(editor, "b", 9);
   await move(editor, "c", 7);
-  const said = expect(editor.allSaved()).rejects.toThrow("No room for b");
+  const said = expect(document.allSaved()).rejects.toThrow("No room for b");
   await pass(1000);
   await said;
-  expect([kept(), editor.refused]).toEqual(["A:a5 b0 c7", "No room for b"]);
-  await editor.undo();
-  expect(written(editor.plates)).toBe("A:a5 b0 c0");
+  expect([kept(), document.refused]).toEqual(["A:a5 b0 c7", "No room for b"]);
+  await document.undo();
+  expect(written(document.plates)).toBe("A:a5 b0 c0");
   // It is no step to take back.
-  await editor.undo();
+  await document.undo();
   await pass(1000);
-  expect([kept(), editor.refused]).toEqual(["A:a0 b0 c0", ""]);
+  expect([kept(), document.refused]).toEqual(["A:a0 b0 c0", ""]);
 });
 
 test("what a broken server cannot save stays until it can, or until it is taken back", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   const full = new ConnectError("The disk is full", Code.ResourceExhausted);
   server.refuses = () => full;
   await move(editor, "a", 5);
   await pass();
   await move(editor, "b", 6);
   await pass(60_000);
-  expect([written(editor.plates), editor.refused]).toEqual(["A:a5 b6", "The disk is full"]);
+  expect([written(document.plates), document.refused]).toEqual(["A:a5 b6", "The disk is full"]);
   server.refuses = ({ sets }) => (written(sets[0]?.beds ?? []).includes("b6") ? full : undefined);
-  await editor.undo();
+  await document.undo();
   await pass(5000);
-  expect([kept(), editor.refused]).toEqual(["A:a5 b0", ""]);
+  expect([kept(), document.refused]).toEqual(["A:a5 b0", ""]);
 });
 
 test("a save whose answer was lost is asked for again, not made twice", async () => {
-  const { server, editor, kept } = await open(plates("A:a0"));
+  const { server, document, editor, kept } = await open(plates("A:a0"));
   let drops = 2;
   server.after = async () => {
     if (drops-- > 0) throw dropped();
   };
   await move(editor, "a", 5);
-  const said = expect(editor.allSaved()).rejects.toThrow("The connection dropped");
+  const said = expect(document.allSaved()).rejects.toThrow("The connection dropped");
   await pass(100);
   await said;
   await move(editor, "a", 6);
-  expect([editor.saving, editor.refused]).toEqual([true, ""]);
+  expect([document.saving, document.refused]).toEqual([true, ""]);
   await pass(6000);
   expect(kept()).toBe("A:a6");
   const ids = server.saves.map(({ requestId }) => requestId);
@@ -116,36 +119,36 @@ test("a save whose answer was lost is asked for again, not made twice", async ()
 });
 
 test("a read that was asked for before a save does not take it back", async () => {
-  const { server, editor, kept } = await open(plates("A:a0"));
+  const { server, document, editor, kept } = await open(plates("A:a0"));
   const { beds } = server;
-  const reading = editor.load();
+  const reading = document.load();
   await move(editor, "a", 5);
-  await editor.allSaved();
+  await document.allSaved();
   await reading;
   expect(kept()).toBe("A:a5");
   // A page that asks after each change comes to rest.
-  const before = editor.plates;
-  await editor.load();
-  expect(editor.plates).toBe(before);
+  const before = document.plates;
+  await document.load();
+  expect(document.plates).toBe(before);
   expect(beds).not.toBe(server.beds);
 });
 
 test("what others do to other sets while a save is out is read once it is in", async () => {
   const beds = [...plates("A:a0"), ...plates("B:", { groupId: "other" })];
-  const { server, editor } = await open(beds, { view: ["set", "other"] });
+  const { server, document, editor } = await open(beds, { view: ["set", "other"] });
   server.before = () => wait(100);
   await move(editor, "a", 5);
   server.change("other", plates("B:n1"));
-  await editor.load();
-  expect(written(editor.plates)).toBe("A:a5 B:");
+  await document.load();
+  expect(written(document.plates)).toBe("A:a5 B:");
   await pass(1000);
-  expect([editor.settled, written(editor.plates)]).toEqual([true, "A:a5 B:n1"]);
+  expect([document.settled, written(document.plates)]).toEqual([true, "A:a5 B:n1"]);
 });
 
 test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
   await editor.edits.createPlate();
-  const made = editor.id;
+  const made = document.id;
   server.before = () => wait(100);
   // Made while the set is still the bed's own.
   await editor.edits.createPlate();
@@ -153,103 +156,103 @@ test("a bed at the top that gets a second plate takes all it ever held into its 
   kept();
   const folders = () => new Set(server.beds.map(({ groupId }) => groupId));
   expect([server.beds.length, folders()]).toEqual([3, new Set(["folder of top"])]);
-  await editor.undo();
-  await editor.undo();
+  await document.undo();
+  await document.undo();
   await pass(1000);
   expect(kept()).toBe("A:a0 b0");
-  await editor.redo();
+  await document.redo();
   await pass(1000);
   expect(server.beds.map(({ id }) => id)).toEqual(["A", made]);
   expect(folders()).toEqual(new Set(["folder of top"]));
 });
 
 test("undo takes back what was done here, not what others did to the same plates", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0 B:"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0 B:"));
   await move(editor, "a", 5);
   await editor.edits.remove(["b"]);
-  await editor.allSaved();
+  await document.allSaved();
   server.change("set", plates("A:a5 n1 B:m2"));
-  await editor.load();
-  await editor.undo();
-  await editor.undo();
-  await editor.undo();
-  await editor.allSaved();
+  await document.load();
+  await document.undo();
+  await document.undo();
+  await document.undo();
+  await document.allSaved();
   expect(kept()).toBe("A:a0 b0 n1 B:m2");
-  expect([editor.canUndo, editor.canRedo]).toEqual([false, true]);
-  await editor.redo();
-  await editor.redo();
-  expect(written(editor.plates)).toBe("A:a5 n1 B:m2");
-  await editor.undo();
+  expect([document.canUndo, document.canRedo]).toEqual([false, true]);
+  await document.redo();
+  await document.redo();
+  expect(written(document.plates)).toBe("A:a5 n1 B:m2");
+  await document.undo();
   await move(editor, "n", 3);
-  expect(editor.canRedo).toBe(false);
+  expect(document.canRedo).toBe(false);
 });
 
 test("what could not be undone or done again stays the next to be", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 b0"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   await move(editor, "a", 5);
   await move(editor, "b", 6);
-  await editor.allSaved();
+  await document.allSaved();
   const refuse = () => "Not now";
   server.refuses = refuse;
-  await editor.undo();
+  await document.undo();
   await pass();
-  expect([kept(), editor.canRedo]).toEqual(["A:a5 b6", false]);
+  expect([kept(), document.canRedo]).toEqual(["A:a5 b6", false]);
   server.refuses = () => undefined;
-  await editor.undo();
+  await document.undo();
   await pass();
   expect(kept()).toBe("A:a5 b0");
   server.refuses = refuse;
-  await editor.redo();
+  await document.redo();
   await pass();
-  expect([kept(), editor.canRedo]).toEqual(["A:a5 b0", true]);
+  expect([kept(), document.canRedo]).toEqual(["A:a5 b0", true]);
 });
 
 test("undo goes back a version while nothing was done here, and no further after", async () => {
-  const { server, editor, kept } = await open(plates("A:a0"));
+  const { server, document, kept } = await open(plates("A:a0"));
   const other = new Editor("A");
-  await other.load();
+  await other.document.load();
   await move(other, "a", 5);
-  await other.allSaved();
-  await Promise.all([editor.load(), editor.readVersions()]);
-  expect(editor.canUndo).toBe(true);
-  await editor.undo();
+  await other.document.allSaved();
+  await Promise.all([document.load(), document.readVersions()]);
+  expect(document.canUndo).toBe(true);
+  await document.undo();
   expect([kept(), server.version("set")]).toEqual(["A:a0", 3]);
-  await editor.undo();
-  await editor.allSaved();
-  expect([kept(), editor.canUndo]).toEqual(["A:a5", false]);
-  await editor.goBack(1);
+  await document.undo();
+  await document.allSaved();
+  expect([kept(), document.canUndo]).toEqual(["A:a5", false]);
+  await document.goBack(1);
   expect(kept()).toBe("A:a0");
 });
 
 test("the last plate that was deleted comes back with what was on it", async () => {
-  const { editor, kept } = await open(plates("A:a0 b1"));
+  const { document, editor, kept } = await open(plates("A:a0 b1"));
   await editor.edits.deletePlate("A");
-  await editor.allSaved();
-  await editor.load();
-  expect([kept(), editor.gone, editor.canUndo]).toEqual(["", true, true]);
-  await editor.undo();
-  await editor.allSaved();
-  expect([kept(), editor.gone, editor.id]).toEqual(["A:a0 b1", false, "A"]);
+  await document.allSaved();
+  await document.load();
+  expect([kept(), document.gone, document.canUndo]).toEqual(["", true, true]);
+  await document.undo();
+  await document.allSaved();
+  expect([kept(), document.gone, document.id]).toEqual(["A:a0 b1", false, "A"]);
 });
 
 test("a bed that others delete or move away", async () => {
-  const { server, editor } = await open(plates("A:a0 B:b0"));
+  const { server, document } = await open(plates("A:a0 B:b0"));
   server.change("set", plates("B:b0"));
-  await editor.load();
-  expect([editor.id, editor.gone]).toEqual(["B", false]);
+  await document.load();
+  expect([document.id, document.gone]).toEqual(["B", false]);
   server.beds = plates("B:b0 C:", { groupId: "elsewhere" });
-  await editor.load();
-  expect([written(editor.plates), editor.id]).toEqual(["B:b0 C:", "B"]);
+  await document.load();
+  expect([written(document.plates), document.id]).toEqual(["B:b0 C:", "B"]);
   server.beds = [];
-  await editor.load();
-  expect([editor.gone, editor.error]).toEqual([true, ""]);
+  await document.load();
+  expect([document.gone, document.error]).toEqual([true, ""]);
   const unknown = new Editor("nobody");
-  await unknown.load();
-  expect(unknown.gone).toBe(true);
+  await unknown.document.load();
+  expect(unknown.document.gone).toBe(true);
 });
 
 test("an edit follows its plate into another folder", async () => {
-  const { server, editor } = await open(plates("A:a0 B:b0"));
+  const { server, document, editor } = await open(plates("A:a0 B:b0"));
   server.refuses = ({ sets }) =>
     sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
       ? "B is in another folder now"
@@ -258,5 +261,5 @@ test("an edit follows its plate into another folder", async () => {
   await move(editor, "b", 5);
   server.beds = [...plates("A:a0"), ...plates("B:b0 C:", { groupId: "other" })];
   await pass(1000);
-  expect([written(server.beds), editor.settled]).toEqual(["A:a0 B:b5 C:", true]);
+  expect([written(server.beds), document.settled]).toEqual(["A:a0 B:b5 C:", true]);
 });

@@ -1,6 +1,6 @@
 import { Code, ConnectError } from "@connectrpc/connect";
-import { trouble, UNREACHABLE } from "../server/freshness";
-import { madeOnTheWay } from "../server/interceptors";
+import { trouble, UNREACHABLE } from "../../server/freshness";
+import { madeOnTheWay } from "../../server/interceptors";
 
 // What a save that failed says of the edits in it. Whatever is none of these is a refusal.
 

@@ -1,5 +1,5 @@
 import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
-import { type Bed, BedService, type SaveSetsRequest } from "../../protocol";
+import { type Bed, BedService, type SaveSetsRequest } from "../../../protocol";
 
 /** For tests: keeps beds as the server does, every set of a save whole and on its version, or none. */
 export class FakeBeds {

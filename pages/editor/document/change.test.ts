@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { type Bed, type BedItem, BedItemSchema, BedSchema } from "../../protocol";
+import { type Bed, type BedItem, BedItemSchema, BedSchema } from "../../../protocol";
 import { type Change, undoing, withChange } from "./change";
 
 const part = (id: string, more = {}): BedItem => create(BedItemSchema, { id, ...more });

@@ -1,5 +1,5 @@
-import type { Bed } from "../../protocol";
-import { keep } from "../server/compare";
+import type { Bed } from "../../../protocol";
+import { keep } from "../../server/compare";
 
 /** A set as a save sends it. */
 export interface SentSet {

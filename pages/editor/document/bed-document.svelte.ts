@@ -1,0 +1,264 @@
+import type { Bed, BedItem, BedVersion } from "../../../protocol";
+import { message } from "../../data/formats";
+import { keep } from "../../server/compare";
+import { live } from "../../server/live.svelte";
+import { beds } from "../../server/transport";
+import { timed } from "../timed";
+import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
+import { Reading } from "./reading.svelte";
+import { Saving } from "./saving.svelte";
+import { type Side, UndoSteps } from "./undo-steps.svelte";
+import { Versions } from "./versions.svelte";
+
+/** What follows on what happens to the plates. */
+interface Follows {
+  /** Others are shown; `made` are those that an edit here has added. */
+  changed(made: Bed[]): void;
+  /** The plates were read, or could not be. */
+  loaded(): Promise<void>;
+  /** All that was done is saved. */
+  saved(): Promise<void>;
+}
+
+/**
+ * The plates of a bed, and of those opened with it. Edits are done in the order asked, they show at
+ * once, and each is saved, or taken back with the server's reason.
+ */
+export class BedDocument {
+  /** A person did something here. */
+  #edited = $state(false);
+  readonly #plates: EditedPlates;
+  readonly #saving: Saving;
+  readonly #reading: Reading;
+  readonly #versions: Versions;
+  readonly #steps = new UndoSteps();
+  readonly #follows: Follows;
+
+  /** The version that undo leads to while nothing was done here; 0 for none. */
+  readonly #back = $derived.by(() => (this.#edited ? 0 : this.#versions.previous));
+  readonly canUndo = $derived(this.#steps.past.length > 0 || this.#back > 0);
+  readonly canRedo = $derived(this.#steps.future.length > 0);
+
+  constructor(id: string, view: readonly string[], follows: Follows) {
+    this.#follows = follows;
+    this.#plates = new EditedPlates(id, view, (made) => follows.changed(made));
+    this.#saving = new Saving(this.#plates, (isSaved) => this.#saved(isSaved));
+    this.#reading = new Reading(this.#plates, this.#saving);
+    this.#versions = new Versions(this.#plates);
+  }
+
+  /** As shown. A record that differs is another record, and one that does not stays the same. */
+  get plates(): Bed[] {
+    return this.#plates.shown;
+  }
+
+  /** The plates as the server has them. */
+  get held(): Bed[] {
+    return this.#plates.held;
+  }
+
+  /** The sets asked for together; none for the bed's own. */
+  get view(): readonly string[] {
+    return this.#plates.view;
+  }
+
+  /** The id of the plate open, which may not be read yet. */
+  get id(): string {
+    return this.#plates.id;
+  }
+
+  /** The plate open. */
+  get bed(): Bed | undefined {
+    return this.#plates.bed;
+  }
+
+  /** The set of the plate open. */
+  get setId(): string {
+    return this.#plates.setId;
+  }
+
+  /** There is no such bed, or no longer. */
+  get gone(): boolean {
+    return this.#plates.gone;
+  }
+
+  holds(id: string): boolean {
+    return this.#plates.holds(id);
+  }
+
+  itemOf(id: string): BedItem | undefined {
+    return this.itemsOf([id])[0];
+  }
+
+  itemsOf(ids: readonly string[]): BedItem[] {
+    const items = new Map(this.plates.flatMap((plate) => plate.items).map((it) => [it.id, it]));
+    return ids.flatMap((id) => items.get(id) ?? []);
+  }
+
+  /** The plates that carry any of these parts. */
+  platesOf(ids: readonly string[]): string[] {
+    const wanted = new Set(ids);
+    return this.plates
+      .filter(({ items }) => items.some(({ id }) => wanted.has(id)))
+      .map(({ id }) => id);
+  }
+
+  /** Opens a plate. One that is not read yet opens when it is. */
+  open(id: string): void {
+    this.#plates.id = id;
+  }
+
+  // Edits
+
+  /**
+   * Does an edit once those before it are done, and shows it. When it fails, nothing has happened.
+   * `what` names the version that it makes.
+   */
+  act(what: string, run: Run): Promise<void> {
+    return this.#plates.turn(async () => {
+      const edit = await this.#edit(what, run);
+      if (!edit) return;
+      this.#edited = true;
+      this.#steps.add(edit);
+      edit.refused = () => this.#steps.drop(edit);
+    });
+  }
+
+  /** An edit that no person asked for: undo passes it by. */
+  aside(run: Run): Promise<void> {
+    return this.#plates.turn(async () => {
+      await this.#edit("", run);
+    });
+  }
+
+  async #edit(what: string, run: Run): Promise<PendingEdit | undefined> {
+    const edit = await this.#plates.edit(what, run);
+    if (edit) this.#saving.save();
+    return edit;
+  }
+
+  /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
+  async undo(): Promise<void> {
+    await this.#plates.turn(() => {});
+    if (this.#steps.past.length === 0 && this.#back > 0) return this.goBack(this.#back);
+    return timed("undo", () => this.#travel("past"));
+  }
+
+  redo(): Promise<void> {
+    return timed("redo", () => this.#travel("future"));
+  }
+
+  #travel(from: Side): Promise<void> {
+    return this.#plates.turn(async () => {
+      const next = this.#steps.travel(from, this.plates);
+      const edit = next && (await this.#edit("", next.run));
+      if (!edit) return;
+      this.#edited = true;
+      const to = from === "past" ? "future" : "past";
+      edit.refused = () => this.#steps.move(next.step, to);
+    });
+  }
+
+  // Saving
+
+  /** The server has what is shown. */
+  get settled(): boolean {
+    return this.#saving.settled;
+  }
+
+  get saving(): boolean {
+    return !this.settled;
+  }
+
+  /** It holds edits that the server does not have yet. */
+  get unsaved(): boolean {
+    return this.#plates.pending.length > 0;
+  }
+
+  /** The server has a plate as it is shown, though others may still be on their way. */
+  hasSaved(plate: Bed): boolean {
+    return this.settled || this.held.includes(plate);
+  }
+
+  /** Why the server did not keep a change. */
+  get refused(): string {
+    return this.#saving.refused;
+  }
+
+  /** That change is still here, and is tried again. */
+  get triesAgain(): boolean {
+    return this.#saving.triesAgain;
+  }
+
+  /** The person knows why a change was not kept. */
+  dismissRefusal(): void {
+    this.#saving.refused = "";
+  }
+
+  /** Waits until all that was done is saved; fails with why some of it was not. */
+  async allSaved(): Promise<void> {
+    await this.#plates.turn(() => {});
+    const why = await this.#saving.save();
+    if (why) throw new Error(why);
+  }
+
+  async #saved(isSaved: boolean): Promise<void> {
+    if (isSaved) {
+      this.readVersions();
+      try {
+        await this.#follows.saved();
+      } catch (failure) {
+        this.#saving.refused = message(failure);
+      }
+    }
+    if (this.#reading.waits && this.settled) this.load();
+  }
+
+  // Reading
+
+  /** Why the plates could not be read or laid out the last time. */
+  get error(): string {
+    return this.#reading.error;
+  }
+
+  /** Reads the plates again; while changes are on their way, once they are saved. */
+  async load(): Promise<void> {
+    await this.#reading.read();
+    try {
+      await this.#follows.loaded();
+    } catch (failure) {
+      this.#reading.error = message(failure);
+    }
+  }
+
+  // Versions
+
+  /** Those of the set of the plate open. */
+  get versions(): BedVersion[] {
+    return this.#versions.list;
+  }
+
+  /** The number of the version that the plates are at. */
+  get current(): number {
+    return this.#versions.current;
+  }
+
+  readVersions(): Promise<void> {
+    return this.#versions.read();
+  }
+
+  /** Takes the set of the plate open back to a version; undo brings back what was there. */
+  async goBack(number: number): Promise<void> {
+    const { id, setId } = this;
+    await this.allSaved();
+    // Another plate may be open by now, and this one's first save may have put it into a folder.
+    const groupId = this.plates.find((plate) => plate.id === id)?.groupId ?? setId;
+    const before = this.held;
+    const { beds: restored } = await beds.restoreBedVersion({ groupId, number });
+    const others = before.filter((plate) => plate.groupId !== groupId);
+    this.#steps.add({ before, after: keep(before, [...others, ...restored]) });
+    await this.#saving.readAgain();
+    live.refreshBeds();
+    await this.readVersions();
+  }
+}

@@ -1,0 +1,165 @@
+import type { Bed } from "../../../protocol";
+import { message } from "../../data/formats";
+import { beds } from "../../server/transport";
+import type { Batch, EditedPlates } from "./edited-plates.svelte";
+import { readSets } from "./read-sets";
+import { isConflict, isFault, isUnheard } from "./save-failures";
+
+/** So often in a row edits are done again at once on plates that others keep changing. */
+const SAVE_AGAINS = 4;
+/** When a save that did not get through is tried again. */
+const RETRY_MS = 5000;
+
+interface Sending extends Batch {
+  requestId: string;
+}
+
+/**
+ * Saves edits behind the person's back. Sets are saved whole, on the version they were read at; where
+ * others changed one meanwhile, the edits not saved yet are done again on what is there now. An edit
+ * is given up only when the server refuses that very edit.
+ */
+export class Saving {
+  /** Why the server did not keep a change. */
+  refused = $state("");
+  /** That change is still here, and is tried again. */
+  triesAgain = $state(false);
+  /** The last save did not reach the server. */
+  unheard = false;
+
+  #isSaving = $state(false);
+  /** What is shown has to be made anew from what the server has. */
+  #isOutdated = $state(false);
+  #run: Promise<string> | undefined;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** Perhaps taken by the server: until that is known, nothing newer is sent. */
+  #unanswered: Sending | undefined;
+  /** How often in a row the server itself has failed at a save. */
+  #faults = 0;
+  /** So many edits are sent together; few at a time to find the one that is refused. */
+  #most = Number.POSITIVE_INFINITY;
+  readonly #plates: EditedPlates;
+  readonly #ended: (isSaved: boolean) => Promise<void>;
+
+  /** The server has what is shown. */
+  readonly settled = $derived.by(
+    () => !this.#isSaving && !this.#isOutdated && this.#plates.pending.length === 0,
+  );
+
+  /** `ended` is told whenever all was sent that there was, and whether all of it was saved. */
+  constructor(plates: EditedPlates, ended: (isSaved: boolean) => Promise<void>) {
+    this.#plates = plates;
+    this.#ended = ended;
+  }
+
+  /** Saves what is not saved yet; gives why some of it could not be, or an empty text. */
+  save(): Promise<string> {
+    if (!this.#isSaving && !this.settled) {
+      clearTimeout(this.#retry);
+      const run = this.#saveAll().finally(() => {
+        if (this.#run === run) this.#run = undefined;
+      });
+      this.#run = run;
+    }
+    return this.#run ?? Promise.resolve("");
+  }
+
+  /** The same once the plates, which the server has changed, are read again. */
+  readAgain(): Promise<string> {
+    this.#isOutdated = true;
+    return this.save();
+  }
+
+  async #saveAll(): Promise<string> {
+    this.#isSaving = true;
+    this.unheard = false;
+    let why = "";
+    try {
+      why = await this.#saveEach();
+      this.triesAgain = false;
+    } catch (failure) {
+      // What is not saved stays, and is saved later.
+      why = message(failure);
+      this.unheard = isUnheard(failure);
+      if (!this.unheard) {
+        this.refused = why;
+        this.triesAgain = true;
+      }
+      this.#retry = setTimeout(() => this.save(), RETRY_MS);
+    }
+    this.#isSaving = false;
+    await this.#ended(!why);
+    return why;
+  }
+
+  /** Gives the first refusal of an edit; fails when there is no getting through. */
+  async #saveEach(): Promise<string> {
+    const plates = this.#plates;
+    let why = "";
+    let conflicts = 0;
+    for (;;) {
+      if (!this.#unanswered) {
+        // Layouts fit themselves to what others changed, unless others save faster than that takes.
+        while (this.#isOutdated) await this.#read(conflicts !== 1);
+        if (plates.pending.length === 0) break;
+        this.#unanswered = { requestId: crypto.randomUUID(), ...plates.batch(this.#most) };
+      }
+      const { edits } = this.#unanswered;
+      const refusal = await this.#send(this.#unanswered);
+      if (!refusal) {
+        conflicts = 0;
+        this.#most *= 2;
+        this.refused = why;
+      } else if (isConflict(refusal)) {
+        this.#isOutdated = true;
+        if (++conflicts > SAVE_AGAINS) throw refusal;
+      } else if (edits.length > 1) {
+        this.#most = Math.ceil(edits.length / 2);
+      } else {
+        this.#isOutdated = true;
+        why ||= message(refusal);
+        this.refused = why;
+        plates.forget(edits);
+        edits[0]?.refused?.();
+      }
+    }
+    this.#most = Number.POSITIVE_INFINITY;
+    return why;
+  }
+
+  async #read(inHurry: boolean): Promise<void> {
+    const plates = this.#plates;
+    this.#isOutdated = false;
+    try {
+      const ids = plates.held.map(({ id }) => id);
+      const { sets, list } = await readSets(plates, ids, false);
+      await plates.turn(() => plates.take(sets, list, inHurry));
+    } catch (failure) {
+      this.#isOutdated = true;
+      throw failure;
+    }
+  }
+
+  /** Gives the server's refusal, if it refuses; fails when it was not heard. */
+  async #send(sending: Sending): Promise<unknown> {
+    const { requestId, edits, sets } = sending;
+    const what = edits.length === 1 ? edits[0]?.what : "";
+    let answer: Bed[] = [];
+    try {
+      if (sets.length > 0) answer = (await beds.saveSets({ requestId, what, sets })).beds;
+    } catch (failure) {
+      if (isUnheard(failure)) throw failure;
+      const isBroken = isFault(failure);
+      // Should it be one edit that the server fails at, what takes that back must not wait for it.
+      if (!isBroken || ++this.#faults > SAVE_AGAINS) this.#unanswered = undefined;
+      if (isBroken) throw failure;
+      return failure;
+    }
+    this.#faults = 0;
+    await this.#plates.turn(() => {
+      this.#unanswered = undefined;
+      this.#plates.saved(sending, answer);
+    });
+    return undefined;
+  }
+}

@@ -1,0 +1,52 @@
+import type { BedVersion } from "../../../protocol";
+import { keep } from "../../server/compare";
+import { beds } from "../../server/transport";
+import type { EditedPlates } from "./edited-plates.svelte";
+
+/** The versions of the set of the plate open. */
+export class Versions {
+  list = $state.raw<BedVersion[]>([]);
+  /** The number of the one that the plates are at. */
+  current = $state(0);
+  readonly #plates: EditedPlates;
+  /** The set that they are of. */
+  #of = "";
+  #asked: { for: string; done: Promise<void> } | undefined;
+
+  constructor(plates: EditedPlates) {
+    this.#plates = plates;
+  }
+
+  /** The one before the current; 0 for none. */
+  get previous(): number {
+    const number = this.current - 1;
+    return this.list.some((version) => version.number === number) ? number : 0;
+  }
+
+  /** Reads them, once for each that the plates are at. */
+  read(): Promise<void> {
+    const { setId, bed } = this.#plates;
+    const at = `${setId} ${bed?.version}`;
+    if (this.#asked?.for !== at) this.#asked = { for: at, done: this.#read(setId) };
+    return this.#asked.done;
+  }
+
+  async #read(groupId: string): Promise<void> {
+    if (!groupId) return;
+    if (groupId !== this.#of) {
+      // Nobody may go back to a version of another set.
+      this.list = [];
+      this.current = 0;
+    }
+    this.#of = groupId;
+    try {
+      const { versions, current } = await beds.listBedVersions({ groupId });
+      if (groupId !== this.#plates.setId) return;
+      this.list = keep(this.list, versions);
+      this.current = current;
+    } catch {
+      // Those last read stay.
+      this.#asked = undefined;
+    }
+  }
+}
