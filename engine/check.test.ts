@@ -41,8 +41,48 @@ test("says what cannot print where it is, by real outlines", () => {
     [[place("a", 69, 69)], {}, { room: corner }],
   ];
   for (const [items, problems, more] of cases) {
-    expect(checked(items, more)).toEqual({ problems, towers: {} });
+    expect(checked(items, more)).toMatchObject({ problems, unfit: [], towers: {} });
   }
+});
+
+test("says what is wrong with a part wherever it stands, and its size", () => {
+  const block = raised(polygon(ell), 40);
+  const scaled = (by: number) => block.map((mm) => mm * by);
+  const without = (isGone: (middle: number[]) => boolean) =>
+    block.filter((_, i) => {
+      const from = i - (i % 9);
+      const middle = [0, 1, 2].map((axis) => {
+        return [0, 3, 6].reduce((sum, at) => sum + (block[from + at + axis] as number) / 3, 0);
+      });
+      return !isGone(middle);
+    });
+  const cases: [mesh: Float32Array, problem: string | undefined][] = [
+    [block, undefined],
+    [scaled(0.003), "is only 0.2 × 0.2 × 0.1 mm: was it made in metres?"],
+    [scaled(5), "is larger than the plate: 300 × 300 × 200 mm"],
+    [scaled(50), "is 3,000 × 3,000 × 2,000 mm: was it made in another unit?"],
+    [block.map((mm, i) => (i % 3 === 2 ? 0 : mm)), "is too thin to print: 60 × 60 × 0 mm"],
+    [without(([x = 0]) => x < 0.01), "is open: a part of its surface is missing"],
+    // Each layer still closes.
+    [without(([, , z = 0]) => z < 0.01), undefined],
+    [new Float32Array(), "is damaged: it holds no triangles"],
+    [block.with(4, Number.NaN), "is damaged: some of its corners are nowhere"],
+  ];
+  for (const [mesh, problem] of cases) {
+    meshes.take("other", writeStl(mesh));
+    const { problems, unfit, loose } = checked([place("b", 0, 0, { mesh: "other" })]);
+    expect([problems?.b, unfit, loose]).toEqual([problem, problem ? ["b"] : [], {}]);
+  }
+});
+
+test("tells of a part that touches the plate only at corners", () => {
+  const onEdge = { X: 0, Y: Math.sin(Math.PI / 8), Z: 0, W: Math.cos(Math.PI / 8) };
+  const { problems, loose } = checked([
+    place("a", 50, 50, { rotation: onEdge }),
+    place("b", 150, 50),
+  ]);
+  expect(problems).toEqual({});
+  expect(loose).toEqual({ a: expect.stringMatching(/^is touching the plate only at/) });
 });
 
 test("keeps a prime tower clear of parts of several colours, and says which leave it no room", () => {

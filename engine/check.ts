@@ -1,34 +1,50 @@
 import { Bitmap } from "./bitmap";
+import { told } from "./faults";
 import type { Meshes } from "./meshes";
+import { isTooLarge } from "./pieces";
 import type { Checked, CheckedBed, Rectangle } from "./records";
+import { LARGEST } from "./shadow";
 import { closestTower, colorOf, type Standing, towerAmong } from "./site";
 import { FINE } from "./stance";
 
 /** In mm: sticking out by less is not worth a word. */
 const GRAIN = 0.01;
 
+const BARE = "is touching the plate only at corners or an edge, so it needs supports";
+
 interface Part extends Standing {
   id: string;
+  /** What keeps it from being printed anywhere; empty for nothing. */
+  fault: string;
 }
 
 /** Says what cannot print where it is, and where the prime towers go. */
 export function check({ set }: { set: { beds: CheckedBed[] } }, meshes: Meshes): Checked {
   const problems: Record<string, string> = {};
+  const unfit: string[] = [];
+  const loose: Record<string, string> = {};
   const towers: Record<string, Rectangle> = {};
   for (const bed of set.beds) {
-    const parts = bed.items.map(({ id, mesh, rotation, place, color }) => {
-      const stance = meshes.get(mesh).stance(rotation, place.yaw);
-      return { id, stance, place, color: colorOf({ color }, {}) };
+    const parts = bed.items.map(({ id, mesh: key, rotation, place, color }) => {
+      const mesh = meshes.get(key);
+      const stance = mesh.stance(rotation, place.yaw);
+      let fault = mesh.fault(rotation);
+      if (!fault && isTooLarge(mesh, rotation, place.yaw, bed.room)) {
+        fault = `is larger than the plate: ${told(mesh.size)}`;
+      }
+      if (!fault && mesh.standsBare(rotation)) loose[id] = BARE;
+      return { id, fault, stance, place, color: colorOf({ color }, {}) };
     });
     const tower = towerFor(bed, parts);
     if (tower) towers[bed.id] = tower;
     const crowded = overlapping(parts);
     for (const part of parts) {
-      const problem = problemOf(part, bed.room, crowded, tower);
+      const problem = part.fault || problemOf(part, bed.room, crowded, tower);
       if (problem) problems[part.id] = problem;
+      if (part.fault) unfit.push(part.id);
     }
   }
-  return { problems, towers };
+  return { problems, unfit, loose, towers };
 }
 
 function problemOf(
@@ -75,6 +91,8 @@ function overlap(a: Part, b: Part): boolean {
   const y = b.place.y - a.place.y;
   const [from, to] = [a.stance.shadow, b.stance.shadow];
   if (x >= from.width || y >= from.depth || -x >= to.width || -y >= to.depth) return false;
+  // Of what is larger than any plate only its box is known.
+  if (Math.max(from.width, from.depth, to.width, to.depth) > LARGEST) return true;
   return a.stance.fine.meets(b.stance.fine, cellsTo(x), cellsTo(y));
 }
 

@@ -1,7 +1,7 @@
 import type { Quaternion } from "./records";
 import type { Shape } from "./shape";
 import { matrixOf } from "./turn";
-import type { Vector } from "./vectors";
+import { dot, type Vector } from "./vectors";
 
 /** In mm: what lies this near the plate touches it. */
 export const NEAR = 0.05;
@@ -20,10 +20,13 @@ export function touching({ facets }: Shape, [x, y, z]: Vector, lowest: number): 
   return found;
 }
 
-/** By how much of its surface a part holds on to the plate, in mm². */
+/** By how much a part holds on to the plate, in mm²; a bottom that its surface lacks is printed as well. */
 export function heldArea(mesh: Shape, down: Vector, lowest: number): number {
-  const { areas } = mesh.solid;
-  return touching(mesh, down, lowest).reduce((sum, at) => sum + (areas[at] as number), 0);
+  const { areas, lacking } = mesh.solid;
+  return touching(mesh, down, lowest).reduce(
+    (sum, at) => sum + (areas[at] as number),
+    Math.max(0, dot(lacking, down)),
+  );
 }
 
 /** Whether a part that lies so touches the plate with no area to speak of. */

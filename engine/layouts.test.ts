@@ -23,6 +23,7 @@ for (const [key, w, h] of [
   ["huge", 300, 280],
   ["stick", 300, 15],
   ["rod", 345, 8],
+  ["beam", 3000, 20],
 ] as const) {
   meshes.take(
     key,
@@ -39,6 +40,7 @@ for (const [key, w, h] of [
     ),
   );
 }
+meshes.take("broken", new Uint8Array(90));
 
 let made = 0;
 const items = (mesh: string, count = 1, more: Partial<EngineItem> = {}): EngineItem[] =>
@@ -100,6 +102,22 @@ test("a part larger than the plate is laid there alone, and a long one askew", (
     ["like a", "huge"],
   ]);
   expect(laid.set.beds[1]?.items[0]?.place).toEqual({ x: -22, y: -12, yaw: 0 });
+});
+
+test("nothing is laid beside a part that is larger than the plate, and all else goes on", () => {
+  const beam = items("beam", 1, { place: { x: -1372, y: 118, yaw: 0 } });
+  const set = { beds: [bed("a", beam)] };
+  const broken = items("broken");
+  const laid = put({ set, bed: "a", items: [...items("square", 2), ...broken] }, meshes);
+  expect(meshesOn(laid)).toEqual([
+    ["a", "beam"],
+    ["like a", "square", "square", "broken"],
+  ]);
+  const all = arranged([bed("a", [...beam, ...items("square", 2), ...broken])]);
+  expect(meshesOn(all)).toEqual([
+    ["a", "square", "square", "broken"],
+    ["like a", "beam"],
+  ]);
 });
 
 test("a bar that fits only from corner to corner keeps off the one that must stay clear", () => {

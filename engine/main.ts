@@ -4,6 +4,9 @@ import { run } from "./operations";
 const meshes = new Meshes();
 
 globalThis.quarnEngine = {
-  mesh: (key, bytes) => meshes.take(key, bytes),
+  mesh: (key, bytes) => {
+    meshes.take(key, bytes);
+    return "";
+  },
   run: (action) => JSON.stringify(run(JSON.parse(action), meshes)),
 };

@@ -3,11 +3,14 @@ import { hullOf, type Outline } from "../geometry/outline";
 import type { Facets } from "../geometry/overhangs";
 import { bestTurn } from "./best-turn";
 import { distinctPoints } from "./distinct-points";
+import { faultOf, rimOf } from "./faults";
+import { standsBare } from "./footing";
 import type { Quaternion } from "./records";
 import { type Solid, solidOf } from "./solid";
 import { squareTurn } from "./square-turn";
 import { Stance } from "./stance";
 import { matrixOf } from "./turn";
+import type { Vector } from "./vectors";
 
 /** The most stances kept of a mesh; a drag that turns a part makes a new one at each move. */
 const MOST = 48;
@@ -20,9 +23,29 @@ export class Mesh {
   #best: Quaternion | undefined;
   readonly #stances = new Map<string, Stance>();
   readonly #squares = new Map<string, number>();
+  readonly #outlines = new Map<string, Outline>();
+  readonly #faults = new Map<string, string>();
+  readonly #bare = new Map<string, boolean>();
+  #size: Vector | undefined;
+  #rim: number | undefined;
 
-  /** Three corners a triangle, nine numbers. */
-  constructor(readonly corners: Float32Array) {}
+  /** Three corners a triangle, nine numbers; `damage` says why those of its file are no use. */
+  constructor(
+    readonly corners: Float32Array,
+    readonly damage = "",
+  ) {}
+
+  /** As its file has it, in mm. */
+  get size(): Vector {
+    this.#size ??= sizeOf(this.corners);
+    return this.#size;
+  }
+
+  /** How long the edges are at which its surface ends. */
+  get rim(): number {
+    this.#rim ??= rimOf(this.corners);
+    return this.#rim;
+  }
 
   get facets(): Facets & { planes: Float32Array } {
     this.#facets ??= { triangles: this.corners.length / 9, ...facesOf(this.corners) };
@@ -58,8 +81,22 @@ export class Mesh {
     return kept(this.#squares, rotation, 0, () => squareTurn(this.outline(rotation)));
   }
 
+  /** What keeps it from being printed when it lies so; empty for nothing. */
+  fault(rotation: Quaternion): string {
+    return kept(this.#faults, rotation, 0, () => faultOf(this, rotation));
+  }
+
+  /** Whether it touches the plate only at corners or an edge. */
+  standsBare(rotation: Quaternion): boolean {
+    return kept(this.#bare, rotation, 0, () => standsBare(this, rotation));
+  }
+
   /** Its convex outline, seen from above. */
   outline(rotation: Quaternion): Outline {
+    return kept(this.#outlines, rotation, 0, () => this.#outline(rotation));
+  }
+
+  #outline(rotation: Quaternion): Outline {
     const [xx, xy, xz, yx, yy, yz] = matrixOf(rotation);
     const { points } = this;
     const above = new Float64Array((points.length / 3) * 2);
@@ -86,8 +123,21 @@ function kept<T>(values: Map<string, T>, rotation: Quaternion, yaw: number, make
   return value;
 }
 
-/** What a part without a mesh counts as: a cube of 10 mm. */
-export function cube(): Mesh {
+/** The sides of a box around corners; not numbers when any corner is none. */
+export function sizeOf(corners: Float32Array): Vector {
+  const least = [Infinity, Infinity, Infinity];
+  const most = [-Infinity, -Infinity, -Infinity];
+  for (let i = 0; i < corners.length; i++) {
+    const at = corners[i] as number;
+    least[i % 3] = Math.min(least[i % 3] as number, at);
+    most[i % 3] = Math.max(most[i % 3] as number, at);
+  }
+  const [x = 0, y = 0, z = 0] = most.map((end, axis) => end - (least[axis] as number));
+  return [x, y, z];
+}
+
+/** What a part without a mesh counts as, or with a damaged one: a cube of 10 mm. */
+export function cube(damage?: string): Mesh {
   const corner = (i: number) => [(i & 1) * 10, ((i >> 1) & 1) * 10, (i >> 2) * 10];
   const sides = ["0231", "4576", "0154", "2673", "0462", "1375"];
   return new Mesh(
@@ -97,5 +147,6 @@ export function cube(): Mesh {
         return [a, b, c, a, c, d].flatMap(corner);
       }),
     ),
+    damage,
   );
 }

@@ -1,30 +1,19 @@
 import { cornersIn } from "../geometry/stl";
-import { cube, Mesh } from "./mesh";
+import { cube, Mesh, sizeOf } from "./mesh";
 
 /** In bytes of corners; what was used longest ago goes first. */
 const MOST = 2 ** 28;
 
-/** In mm. A longer part was told in another unit, and what is beyond all measure is no length. */
-const LARGEST = 2000;
-const BEYOND = 1e6;
+/** In mm: what is beyond all measure is no length. */
+const BEYOND = 1e9;
 
 /** The meshes that the pages sent, by their keys. */
 export class Meshes {
   readonly #held = new Map<string, Mesh>([["", cube()]]);
 
-  /** Reads a mesh file; answers why it cannot. */
-  take(key: string, bytes: Uint8Array): string {
-    try {
-      const corners = cornersIn(bytes);
-      if (corners.length === 0) return "it holds no triangles";
-      const size = longestSide(corners);
-      if (!(size < BEYOND)) return "it is damaged";
-      if (size > LARGEST) return `it is ${Math.round(size / 1000)} m long`;
-      this.#held.set(key, new Mesh(corners));
-      return "";
-    } catch (failure) {
-      return failure instanceof Error ? failure.message : String(failure);
-    }
+  /** Reads a mesh file. One that does not read holds up no other: the check tells of it. */
+  take(key: string, bytes: Uint8Array): void {
+    this.#held.set(key, meshIn(bytes));
   }
 
   missing(keys: Iterable<string>): string[] {
@@ -55,14 +44,14 @@ export class Meshes {
   }
 }
 
-/** Of the mesh's box; not a number when any corner is none. */
-function longestSide(corners: Float32Array): number {
-  const least = [Infinity, Infinity, Infinity];
-  const most = [-Infinity, -Infinity, -Infinity];
-  for (let i = 0; i < corners.length; i++) {
-    const at = corners[i] as number;
-    least[i % 3] = Math.min(least[i % 3] as number, at);
-    most[i % 3] = Math.max(most[i % 3] as number, at);
+function meshIn(bytes: Uint8Array): Mesh {
+  try {
+    const corners = cornersIn(bytes);
+    if (corners.length === 0) return cube("it holds no triangles");
+    const isMeasurable = sizeOf(corners).every((side) => side < BEYOND);
+    return isMeasurable ? new Mesh(corners) : cube("some of its corners are nowhere");
+  } catch (failure) {
+    const why = failure instanceof Error ? failure.message : String(failure);
+    return cube(why.charAt(0).toLowerCase() + why.slice(1));
   }
-  return Math.max(...most.map((end, axis) => end - (least[axis] as number)));
 }

@@ -18,15 +18,30 @@ export function pieceOf(
   yaw = mesh.square(rotation),
 ): Piece {
   const [across, back] = [room.w - 2 * brim, room.h - 2 * brim];
-  const fits = ({ shadow: { width, depth } }: Stance) => width <= across && depth <= back;
   let stances = [0, 90, 180, 270].map((turn) => mesh.stance(rotation, withinHalf(yaw + turn)));
-  if (!stances.some(fits)) {
-    // One corner may have to stay clear, so from either to the one across.
-    const askew = [0, 90].flatMap((from) => askewYaw(mesh, rotation, from, across, back) ?? []);
+  if (!stances.some((stance) => fits(stance, across, back))) {
+    const askew = askewYaws(mesh, rotation, across, back);
     if (askew.length > 0) stances = askew.map((yaw) => mesh.stance(rotation, yaw));
   }
   const [first] = stances as [Stance];
   return { id, color, stances: distinct(stances), area: first.shadow.cells.count() };
+}
+
+const fits = ({ shadow: { width, depth } }: Stance, across: number, back: number): boolean =>
+  width <= across && depth <= back;
+
+/** Whether a part that lies so finds no room on an empty plate, however it is turned there. */
+export function isTooLarge(
+  mesh: Mesh,
+  rotation: Quaternion,
+  yaw: number,
+  { w, h }: { w: number; h: number },
+): boolean {
+  const turns = [yaw, mesh.square(rotation)].flatMap((yaw) => [yaw, yaw + 90]);
+  return (
+    !turns.some((yaw) => fits(mesh.stance(rotation, yaw), w, h)) &&
+    askewYaws(mesh, rotation, w, h).length === 0
+  );
 }
 
 /** Above -180 and at most 180. */
@@ -34,25 +49,24 @@ function withinHalf(degrees: number): number {
   return degrees > 180 ? degrees - 360 : degrees;
 }
 
-/** The turn within 90 degrees from one on at which a long part fits best from corner to corner. */
-function askewYaw(
-  mesh: Mesh,
-  rotation: Quaternion,
-  from: number,
-  across: number,
-  back: number,
-): number | undefined {
+/**
+ * The turns at which a long part fits best from either corner to the one across: one of them may have
+ * to stay clear.
+ */
+function askewYaws(mesh: Mesh, rotation: Quaternion, across: number, back: number): number[] {
   const outline = mesh.outline(rotation);
-  let best: number | undefined;
-  let least = 1;
-  for (let yaw = from; yaw < from + 90; yaw += STEP) {
-    const { x0, y0, x1, y1 } = bounds(turned(outline, yaw));
-    const filled = Math.max((x1 - x0) / across, (y1 - y0) / back);
-    if (filled >= least) continue;
-    least = filled;
-    best = yaw;
-  }
-  return best;
+  return [0, 90].flatMap((from) => {
+    let best: number | undefined;
+    let least = 1;
+    for (let yaw = from; yaw < from + 90; yaw += STEP) {
+      const { x0, y0, x1, y1 } = bounds(turned(outline, yaw));
+      const filled = Math.max((x1 - x0) / across, (y1 - y0) / back);
+      if (filled >= least) continue;
+      least = filled;
+      best = yaw;
+    }
+    return best ?? [];
+  });
 }
 
 /** A square looks the same at each quarter: it need not be tried again. */

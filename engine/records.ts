@@ -144,6 +144,10 @@ export interface CheckedBed {
 export interface Checked {
   /** By item: why it cannot print where it is. Each begins with "is ". */
   problems?: Record<string, string>;
+  /** Those of them that print nowhere: no other place helps. */
+  unfit?: string[];
+  /** By item: what it needs supports for, however little hangs over. Each begins with "is ". */
+  loose?: Record<string, string>;
   /** By plate: the room of its prime tower. */
   towers?: Record<string, Rectangle>;
 }

@@ -10,6 +10,9 @@ export interface Shadow {
   cells: Bitmap;
 }
 
+/** In mm: what is larger lies on no plate, so that of it the box will do. */
+export const LARGEST = 1000;
+
 /** In mm: 32-bit coordinates of a turned part may be off by less, and that touches no further cell. */
 const GRAIN = 1e-3;
 
@@ -47,10 +50,17 @@ export function shadowOf(
     if (up < z0) z0 = up;
     if (up > z1) z1 = up;
   }
-  const cellsIn = (mm: number) => Math.max(1, Math.ceil((mm - GRAIN) / cell));
-  const cells = new Bitmap(cellsIn(x1 - x0), cellsIn(y1 - y0));
-  paint(cells, flat.subarray(0, count), x0, y0, 1 / cell, 1 / cell, painter);
-  return { width: x1 - x0, depth: y1 - y0, height: z1 - z0, cells };
+  const size = { width: x1 - x0, depth: y1 - y0, height: z1 - z0 };
+  const cellsIn = (mm: number) => {
+    return Math.max(1, Math.ceil((Math.min(LARGEST, mm) - GRAIN) / cell));
+  };
+  const cells = new Bitmap(cellsIn(size.width), cellsIn(size.depth));
+  if (Math.max(size.width, size.depth) > LARGEST) {
+    for (let y = 0; y < cells.height; y++) cells.fill(y, 0, cells.width);
+  } else {
+    paint(cells, flat.subarray(0, count), x0, y0, 1 / cell, 1 / cell, painter);
+  }
+  return { ...size, cells };
 }
 
 /** Which cells a triangle takes; its corners are told in cells. */

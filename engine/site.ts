@@ -88,10 +88,17 @@ function plateOf({ bed, standing }: Site, tower?: Rectangle): Plate {
   const apart = apartOn(bed);
   const plate = new Plate(bed.room.w, bed.room.h, bed.brim);
   for (const area of bed.room.keepOut ?? []) plate.clear(area, apart);
-  for (const { stance, place } of standing) plate.stand(stance, place, apart);
+  for (const { stance, place } of standing) {
+    const { width, depth } = stance.shadow;
+    // What is larger than the plate lies there alone.
+    if (width > bed.room.w || depth > bed.room.h) plate.clear(whole(bed.room), 0);
+    else plate.stand(stance, place, apart);
+  }
   if (tower) plate.clear(tower, bed.gap ?? TOWER_GAP);
   return plate;
 }
+
+const whole = ({ w, h }: { w: number; h: number }): Rectangle => ({ x0: 0, y0: 0, x1: w, y1: h });
 
 /** Where the prime tower goes among parts that stand. */
 export function towerAmong(

@@ -1,10 +1,14 @@
-import type { Vector } from "./vectors";
+import { times, type Vector } from "./vectors";
 
 /** What a part weighs on. */
 export interface Solid {
   /** Of each triangle, and of all, in mm². */
   areas: Float32Array;
   surface: number;
+  /** What it encloses, in mm³. */
+  volume: number;
+  /** What the surface lacks to be closed, as the area and direction that would close it. */
+  lacking: Vector;
   /** Its centre of mass. */
   middle: Vector;
 }
@@ -15,7 +19,8 @@ export function solidOf(corners: Float32Array): Solid {
   // Measured from the first corner, so that what lies far from the origin keeps its digits.
   const [ox = 0, oy = 0, oz = 0] = corners;
   let surface = 0;
-  let volume = 0;
+  let sixfold = 0;
+  const twice = [0, 0, 0] as [number, number, number];
   const weighed = [0, 0, 0];
   const spread = [0, 0, 0];
   for (let t = 0, i = 0; t < areas.length; t++, i += 9) {
@@ -34,9 +39,12 @@ export function solidOf(corners: Float32Array): Solid {
     const area = Math.sqrt(nx * nx + ny * ny + nz * nz) / 2;
     areas[t] = area;
     surface += area;
+    twice[0] -= nx;
+    twice[1] -= ny;
+    twice[2] -= nz;
     // Six times the pyramid from that first corner; its middle is a quarter of all four corners.
     const six = nx * ax + ny * ay + nz * az;
-    volume += six;
+    sixfold += six;
     const sum = [ax + bx + cx, ay + by + cy, az + bz + cz] as const;
     for (let axis = 0; axis < 3; axis++) {
       weighed[axis] = (weighed[axis] as number) + (six * (sum[axis] as number)) / 4;
@@ -44,9 +52,15 @@ export function solidOf(corners: Float32Array): Solid {
     }
   }
   // A mesh that encloses nothing weighs as its surface does.
-  const hollow = Math.abs(volume) < 1e-3 * surface;
+  const hollow = Math.abs(sixfold) < 1e-3 * surface;
   const [x = 0, y = 0, z = 0] = hollow
     ? spread.map((sum) => sum / (surface || 1))
-    : weighed.map((sum) => sum / volume);
-  return { areas, surface, middle: [ox + x, oy + y, oz + z] };
+    : weighed.map((sum) => sum / sixfold);
+  return {
+    areas,
+    surface,
+    volume: Math.abs(sixfold) / 6,
+    lacking: times(twice, 1 / 2),
+    middle: [ox + x, oy + y, oz + z],
+  };
 }

@@ -3,7 +3,7 @@ import { Ground } from "../ground";
 import type { Mesh } from "../mesh";
 import { nearest } from "../nearest";
 import type { Quaternion } from "../records";
-import { cover, paint } from "../shadow";
+import { cover, LARGEST, paint } from "../shadow";
 import { cross, dot, sum, times, type Vector } from "../vectors";
 import { setBuried } from "./buried";
 import { cornersOn, type Flat, flatsOf } from "./flats";
@@ -114,7 +114,7 @@ const sheets = new WeakMap<Flat, Map<string, Sheet[]>>();
 
 /** A face of a part that lies so, to be read straight, and turned by a quarter. */
 export function sheetsOf(mesh: Mesh, flat: Flat, rotation: Quaternion): Sheet[] {
-  if (flat.triangles.length === 0) return [];
+  if (flat.triangles.length === 0 || Math.max(...mesh.size) > LARGEST) return [];
   const known = sheets.get(flat) ?? new Map<string, Sheet[]>();
   sheets.set(flat, known);
   const key = JSON.stringify(rotation);

@@ -19,8 +19,7 @@ export function meshesOf(items: readonly BedItem[], files: Files): Meshes {
   for (const { name, previewSha256: key } of items) {
     const bytes = files.get(key);
     if (!bytes) throw new Error(`${name} has no shape that could be printed`);
-    const problem = meshes.missing([key]).length ? meshes.take(key, bytes) : "";
-    if (problem) throw new Error(`${name} cannot be printed: ${problem}`);
+    if (meshes.missing([key]).length > 0) meshes.take(key, bytes);
   }
   return meshes;
 }
