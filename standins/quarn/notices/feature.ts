@@ -8,9 +8,11 @@ import {
 import { callerOf, type Feature, serve } from "../feature";
 import { answer, expireOld, newestFirst, notify, see } from "./notifications";
 import { seedNotices } from "./seed";
+import { sendingOf } from "./sending";
 import { tasksOf } from "./tasks";
 
 const EXPIRE_EVERY_MS = 60_000;
+const SEND_EVERY_MS = 1000;
 const LISTED = 50;
 
 export const notices: Feature = {
@@ -34,7 +36,10 @@ export const notices: Feature = {
     })),
   ],
   seed: seedNotices,
-  start: (quarn) => quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn)),
+  start(quarn) {
+    quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn));
+    quarn.every(SEND_EVERY_MS, () => void sendingOf(quarn).sendNext());
+  },
   controls: (quarn) => ({
     notify: (notice: JsonObject) => {
       const { id } = notify(quarn, fromJson(NotificationSchema, notice));

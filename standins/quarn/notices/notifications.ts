@@ -11,6 +11,7 @@ import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import { markFailed } from "../queue/queue";
 import { found, refusal } from "../refusals";
+import { sendingOf } from "./sending";
 
 /** A question nobody answers stops waiting after this long. */
 const EXPIRES_MS = 24 * 3_600_000;
@@ -31,6 +32,7 @@ export function notify(quarn: Quarn, init: MessageInitShape<typeof NotificationS
   return quarn.change(() => {
     for (const old of newestFirst(quarn).slice(KEPT))
       if (!isOpen(old)) quarn.notifications.delete(old.id);
+    sendingOf(quarn).add(notice.id);
     return quarn.notifications.put(notice);
   });
 }

@@ -14,6 +14,7 @@ import {
   Topic,
 } from "../../../protocol";
 import { type Feature, serve } from "../feature";
+import { sendingOf } from "../notices/sending";
 import { askedAgain } from "../onshape/registered";
 import type { Quarn } from "../quarn";
 import { spending } from "../queue/looks";
@@ -55,7 +56,12 @@ export const settings: Feature = {
   services: [
     serve(SettingsService, (quarn) => ({
       getSettings: () =>
-        shown(quarn, "settings", GetSettingsResponseSchema, allSettings(quarn, spending(quarn))),
+        shown(
+          quarn,
+          "settings",
+          GetSettingsResponseSchema,
+          allSettings(quarn, spending(quarn), sendingOf(quarn).problem),
+        ),
       setViewControls: ({ controls }) => {
         setViewControls(quarn, controls);
         return {};
@@ -75,6 +81,7 @@ export const settings: Feature = {
       },
       setReach: ({ address, key }) => {
         setReach(quarn, address, key);
+        sendingOf(quarn).startAnew();
         return {};
       },
       setRegistry: ({ url, key }) => {

@@ -70,8 +70,8 @@ interface Spending {
 
 const leftOf = (limit: number, spent: number) => Math.max(0, limit - spent);
 
-/** Everything the settings page shows. */
-export function allSettings(quarn: Quarn, spending: Spending) {
+/** Everything the settings page shows; `unsent` is why notifications do not reach the person's app. */
+export function allSettings(quarn: Quarn, spending: Spending, unsent: string) {
   const { viewControls, vision, keyLimit, onshape, registry, reachAddress, keys } =
     settingsOf(quarn).value;
   return {
@@ -100,6 +100,7 @@ export function allSettings(quarn: Quarn, spending: Spending) {
       from: reachAddress ? "app" : "",
       address: reachAddress,
       keyHint: hint(keys.reach),
+      problem: unsent,
     },
   };
 }
@@ -144,6 +145,12 @@ export function setReach(quarn: Quarn, address: string, key: string): void {
   if (Boolean(reachAddress) !== Boolean(key.trim()))
     throw invalid("An app of your own needs both its address and its key");
   change(quarn, { reachAddress, keys: { ...settingsOf(quarn).value.keys, reach: key } });
+}
+
+/** The person's own app that gets every notification too; none when they named none. */
+export function ownApp(quarn: Quarn): { address: string; key: string } | undefined {
+  const { reachAddress: address, keys } = settingsOf(quarn).value;
+  return address ? { address, key: keys.reach.trim() } : undefined;
 }
 
 export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
