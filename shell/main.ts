@@ -8,13 +8,12 @@ import { APP_ID } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
-import { followed, startHostAhead, startServices } from "./mode";
 import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
 import { broadcast, isLeaving } from "./pages";
-import { loadPanel, makePanel } from "./panel";
+import { LOAD_PANEL_AFTER_MS, loadPanel, makePanel } from "./panel";
 import { followQuitting, launchAgain } from "./quitting";
 import { register } from "./registration";
 import { allowAgent } from "./server/agent";
@@ -24,6 +23,7 @@ import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
 import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
+import { followed, startHostAhead, startServices } from "./which-quarn";
 
 const launch = thisLaunch();
 
@@ -31,9 +31,6 @@ const launch = thisLaunch();
 const DATA = "--user-data-dir=";
 const data = launch.args.find((argument) => argument.startsWith(DATA))?.slice(DATA.length);
 if (data) app.setPath("userData", data);
-
-/** The panel's page is the window's document: loading beside it, it would hold up what people wait for. */
-const PANEL_AFTER_MS = 500;
 
 registerScheme();
 // With the usual sixteen, the seventeenth 3D view would blank the oldest.
@@ -114,7 +111,7 @@ async function start(kept: ReturnType<typeof readKept>) {
   startExtension();
   startUpdates(updateMoment, (state) => broadcast("updatesChanged", state));
   makePanel();
-  clock.setTimeout(() => isLeaving() || loadPanel(), PANEL_AFTER_MS);
+  clock.setTimeout(() => isLeaving() || loadPanel(), LOAD_PANEL_AFTER_MS);
 }
 
 /** Runs a part of the start that the application can do without. */

@@ -13,11 +13,10 @@ import { checkExtension, extensionFolder, extensionState } from "./extension";
 import { facts } from "./facts";
 import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
 import { windowLoaded } from "./main-window";
-import { join, signIn, signOut, useThisComputer } from "./mode";
 import { notify } from "./notify";
 import { onboarding, setOnboarding } from "./onboarding";
 import { login, signOut as signOutOfOnshape } from "./onshape/login";
-import { openSignIn } from "./onshape/sign-in-window";
+import { openSignIn } from "./onshape/login-window";
 import { onshapeQueue } from "./onshape/start";
 import { openWindow, takeOpened } from "./opening";
 import { renderScad } from "./openscad";
@@ -30,6 +29,7 @@ import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
 import { noteUnsaved } from "./unsaved";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
+import { join, signIn, signOut, useThisComputer } from "./which-quarn";
 
 /** Everything the pages may ask of the shell. */
 export function serveOperations() {

@@ -72,6 +72,9 @@ export function makePanel() {
   });
 }
 
+/** The panel's page is the window's document: loading beside it, it would hold up what people wait for. */
+export const LOAD_PANEL_AFTER_MS = 500;
+
 /** Loads the panel's page, once; showing the panel does so too. */
 export function loadPanel() {
   load?.();

@@ -8,8 +8,8 @@ import { hasDisplay, taker } from "../standins/desktop/options";
 import { holdFolder } from "../standins/quarn/keeping/folder-lock";
 import { browser } from "./browser";
 import { electron, switches } from "./electron";
+import { run, type Way } from "./starting";
 import { build } from "./targets";
-import { run, type Way } from "./ways";
 
 /** What the simulated quarn holds at its first start. */
 const SEEDS = ["demo", "empty", "large"];

@@ -2,13 +2,13 @@ import { watchDark } from "./palette";
 import { viewControls } from "./view-controls.svelte";
 import type { ViewPreset } from "./view-presets";
 
-interface Told {
+interface ChoosableView {
   setTheme(dark: boolean): void;
   setControls(preset: ViewPreset): void;
 }
 
 /** Tells a view the page's theme and the chosen controls, now and at every change. */
-export function followChoices(view: Told): () => void {
+export function followChoices(view: ChoosableView): () => void {
   const unwatch = watchDark((dark) => view.setTheme(dark));
   const end = $effect.root(() => {
     $effect(() => view.setControls(viewControls.preset));

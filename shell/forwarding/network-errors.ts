@@ -28,13 +28,13 @@ interface Caller {
   hop: string;
 }
 
-interface Told extends Caller {
+interface ErrorOnTheWay extends Caller {
   code?: "unavailable" | "unauthenticated" | "permission_denied";
   /** Trying again may help. */
   mendable?: boolean;
 }
 
-function errorOnTheWay(hop: string, what: string, told: Told): Response {
+function errorOnTheWay(hop: string, what: string, told: ErrorOnTheWay): Response {
   const { type, code = "unavailable", mendable } = told;
   const error = { code, message: sentence(hop, what) };
   const headers = new Headers({ "X-Quarn-Frayed": hop });

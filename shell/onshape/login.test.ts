@@ -17,9 +17,9 @@ vi.mock("../files", () => ({
     delete files["onshape.json"];
   },
 }));
-vi.mock("./sign-in-again", () => ({ logLogin: (sentence: string) => log.push(sentence) }));
+vi.mock("./login-again", () => ({ logLogin: (sentence: string) => log.push(sentence) }));
 vi.mock("./session", () => ({ onshapeSession: () => ({ clearStorageData: async () => {} }) }));
-vi.mock("./kept-sign-in", () => ({
+vi.mock("./kept-login", () => ({
   isKept: async () => password.kept,
   onKeptChange: () => {},
   forgetSignIn: async () => {

@@ -6,11 +6,11 @@ import { jsonText, textOf } from "../json";
 import { Listeners } from "../listeners";
 import { clock, type Timer } from "../surroundings";
 import { readSessionInfo, type Session } from "./answers";
-import { forgetSignIn, isKept, onKeptChange } from "./kept-sign-in";
+import { forgetSignIn, isKept, onKeptChange } from "./kept-login";
+import { type AgainOutcome, logLogin } from "./login-again";
 import type { AskOnshape } from "./requests";
 import { onshapeSession } from "./session";
 import { sharing } from "./sharing";
-import { type AgainOutcome, logLogin } from "./sign-in-again";
 
 /** Who is signed in to Onshape on this computer. A login that Onshape has ended is mended here. */
 

@@ -3,11 +3,11 @@ import { broadcast } from "../pages";
 import { clock } from "../surroundings";
 import { looksSignedOut } from "./answers";
 import { checkLogin, login, onLogin, startLogin } from "./login";
+import { signInAgain } from "./login-again";
+import { watchSignIns } from "./login-watch";
 import { startPassthrough } from "./passthrough";
 import { createQueue } from "./queue";
 import { onshapeSession } from "./session";
-import { signInAgain } from "./sign-in-again";
-import { watchSignIns } from "./sign-in-watch";
 import { createTransport } from "./transport";
 
 /** Least time between two snapshots of the queue that the pages get. */

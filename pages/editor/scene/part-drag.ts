@@ -7,7 +7,7 @@ import type { Hit, Stage } from "./stage";
 /** So far beside the plates a part can be dragged, in mm: towards the horizon, a pixel is miles. */
 const BESIDE = 100;
 
-interface Told {
+interface DragEvents {
   moved: () => void;
   dropped: (parts: PartView[]) => void;
   /** The parts are to go back where the page has them. */
@@ -19,7 +19,7 @@ interface Told {
 export class PartDrag implements Press {
   readonly takes = true;
   readonly #stage: Stage;
-  readonly #told: Told;
+  readonly #told: DragEvents;
   readonly #from: Vector3;
   /** Dragged parts slide level, at the height at which they are held. */
   readonly #plane: Plane;
@@ -28,7 +28,7 @@ export class PartDrag implements Press {
   readonly #starts: Map<PartView, { x: number; y: number }>;
   #moved = false;
 
-  constructor(stage: Stage, { point }: Hit, parts: PartView[], told: Told) {
+  constructor(stage: Stage, { point }: Hit, parts: PartView[], told: DragEvents) {
     this.#stage = stage;
     this.#told = told;
     this.#from = point;

@@ -7,7 +7,7 @@ const DRAG_PX = 3;
 export interface Press {
   /** It has the pointer for itself; otherwise the camera may move with it. */
   takes: boolean;
-  /** Told of moves once it is a drag. */
+  /** PointerUses of moves once it is a drag. */
   move?(event: PointerEvent): void;
   end(event: PointerEvent, clicked: boolean): void;
   /** Ends without having done anything. */
@@ -16,7 +16,7 @@ export interface Press {
   holds?(part: string): boolean;
 }
 
-interface Told {
+interface PointerUses {
   press: (event: PointerEvent) => Press | undefined;
   /** At most once a picture, while no button is down. */
   hover: (event: PointerEvent) => void;
@@ -26,14 +26,14 @@ interface Told {
 /** The pointer on the scene: one press at a time, and what lies under it between them. */
 export class ScenePointer {
   readonly #view: Viewer;
-  readonly #told: Told;
+  readonly #told: PointerUses;
   readonly #listening = new AbortController();
   #held: { press: Press; pointer: number; x: number; y: number; dragged: boolean } | undefined;
   /** Where it was last; nothing once it has left. */
   #last: PointerEvent | undefined;
   #hovering = 0;
 
-  constructor(view: Viewer, told: Told) {
+  constructor(view: Viewer, told: PointerUses) {
     this.#view = view;
     this.#told = told;
     const { signal } = this.#listening;

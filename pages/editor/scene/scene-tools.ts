@@ -15,7 +15,7 @@ import { clicked, SupportAreas } from "./support-areas";
 const FACE = 0xffa21a;
 const ACCENT = 0x0a84ff;
 
-interface Told {
+interface ToolEvents {
   /** The person has chosen these. */
   choose: (parts: string[]) => void;
   /** Parts are being dragged. */
@@ -33,13 +33,19 @@ export class SceneTools {
   readonly #choice: Choice;
   readonly #edits: SceneEdits;
   readonly #events: BedSceneEvents;
-  readonly #told: Told;
+  readonly #told: ToolEvents;
   readonly #areas: SupportAreas;
   readonly #face: FaceLight;
   #mode: Mode = "move";
   #markCursor = "";
 
-  constructor(stage: Stage, choice: Choice, edits: SceneEdits, events: BedSceneEvents, told: Told) {
+  constructor(
+    stage: Stage,
+    choice: Choice,
+    edits: SceneEdits,
+    events: BedSceneEvents,
+    told: ToolEvents,
+  ) {
     this.#stage = stage;
     this.#choice = choice;
     this.#edits = edits;

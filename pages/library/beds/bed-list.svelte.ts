@@ -1,6 +1,11 @@
 import { type Bed, BedState } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
-import { type FolderStanding, folderStanding, type Standing, standings } from "../../beds/standing";
+import {
+  type FolderStanding,
+  folderStanding,
+  type Standing,
+  standings,
+} from "../../beds/queue-badges";
 import { KeptChoice } from "../../data/kept-choice.svelte";
 import { carries, filtering, type TagFilter } from "../../data/tags";
 import { live } from "../../server/live.svelte";

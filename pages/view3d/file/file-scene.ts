@@ -9,7 +9,7 @@ import type { Plate } from "../plate";
 import { SupportLayer } from "../supports/layer";
 import { drop, type Mark, overhangMarks } from "../supports/marks";
 import type { Viewer } from "../viewer";
-import { boxAround, type PlateShape, plateUnder } from "./standing";
+import { boxAround, type PlateShape, plateUnder } from "./plate-under";
 
 const UNTURNED = new Quaternion();
 /** What the slicer does with a part that nothing is set for. */

@@ -4,11 +4,11 @@ import { callerOf, type Feature, isBinary, serve } from "../feature";
 import { newId } from "../library/library";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
+import { followPrints } from "./bed-states";
 import { changeFolder, deleteFolder, folderAt, makeFolder, moveBeds, moveFolders } from "./folders";
 import { importProject } from "./importing";
 import { seedBeds } from "./seed";
 import { setsOf } from "./sets";
-import { followPrints } from "./standing";
 
 const bedAt = (quarn: Quarn, id: string) => found(quarn.beds.get(id), "the bed");
 

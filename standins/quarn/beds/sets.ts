@@ -19,8 +19,8 @@ import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { plain, type Table } from "../records";
 import { found, invalid, refusal } from "../refusals";
+import { UNDER_WAY } from "./bed-states";
 import { defaultsOf, modelsOf, outdate, plateOf } from "./plates";
-import { UNDER_WAY } from "./standing";
 import { titleOf } from "./titles";
 import { uidsOf } from "./uids";
 

@@ -6,10 +6,10 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-type Told = readonly [daysAgo: number, kind: LineKind, text: string, by?: string];
+type LogLine = readonly [daysAgo: number, kind: LineKind, text: string, by?: string];
 
 /** What every printer of the shop has been through. */
-const TOLD: readonly Told[] = [
+const TOLD: readonly LogLine[] = [
   [61, "online", "added to quarn"],
   [60.9, "control", "takes commands now"],
   [47, "firmware", "went from 01.07.00.00 to 01.08.02.00"],

@@ -8,10 +8,10 @@ import { forecast } from "./forecast";
 import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
 import { queued } from "./order";
+import { followStandings } from "./places-in-line";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
-import { followStandings } from "./standing";
 import { followHandedOff, startReady } from "./starting";
 import { watchPrints } from "./watching";
 

@@ -13,7 +13,7 @@ import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { isSliced, summaryFor, whyNone } from "./fit";
 import { queued } from "./order";
-import { chosenFor, takers } from "./standing";
+import { chosenFor, takers } from "./places-in-line";
 
 interface Lane {
   printer: Printer;

@@ -12,8 +12,8 @@ import type { Quarn } from "../quarn";
 import { fillingOf } from "../slicer/presets";
 import { inItsColors, isSliced, summaryFor, traysInUse } from "./fit";
 import { queued } from "./order";
+import { chosenFor, takers } from "./places-in-line";
 import { filesOf } from "./prints-kept";
-import { chosenFor, takers } from "./standing";
 
 /** How high a part's box stands as the part is turned. */
 function heightOf({ mesh, rotation }: BedItem): number {

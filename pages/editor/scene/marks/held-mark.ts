@@ -17,7 +17,7 @@ import type { Press } from "../pointer";
 import type { Stage } from "../stage";
 import { vector } from "./mark-drawing";
 
-interface Told {
+interface HeldMarkEvents {
   /** Lies elsewhere or is larger now. */
   laid: (place: MarkPlace, box: Box) => void;
   /** Its cap height while it is sized. */
@@ -40,7 +40,7 @@ export class HeldMark implements Press {
   readonly #view: PartView;
   readonly #face: Face;
   readonly #grab: FaceSpot;
-  readonly #told: Told;
+  readonly #told: HeldMarkEvents;
   /** How far it has been carried. */
   #at: FaceSpot = { a: 0, b: 0 };
   #cap: number;
@@ -51,7 +51,7 @@ export class HeldMark implements Press {
     shape: MarkShape,
     kind: "move" | "scale",
     event: PointerEvent,
-    told: Told,
+    told: HeldMarkEvents,
   ) {
     this.#shape = shape;
     this.#kind = kind;

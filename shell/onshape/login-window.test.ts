@@ -4,9 +4,9 @@ import { join } from "node:path";
 import type { Session, WebContents } from "electron";
 import { beforeEach, expect, test, vi } from "vitest";
 import { surroundings } from "../surroundings";
-import { savedSignIn, saveSignIn } from "./kept-sign-in";
-import { fill } from "./sign-in-form";
-import { nextSignIn, watchSignIns } from "./sign-in-watch";
+import { savedSignIn, saveSignIn } from "./kept-login";
+import { fill } from "./login-form";
+import { nextSignIn, watchSignIns } from "./login-watch";
 
 const desktop = vi.hoisted(() => ({ folder: "", store: "gnome_libsecret", key: "1" }));
 vi.mock("electron", () => ({

@@ -1,6 +1,6 @@
 import type { ChartPointer, TipRow } from "./pointer-tip";
 
-export interface Told {
+export interface PartWords {
   heading: string;
   rows: readonly TipRow[];
 }
@@ -11,7 +11,7 @@ type Place = Parameters<ChartPointer["show"]>[0];
  * The part of a chart that is told of, whether the pointer or the keys found it. The words stay
  * current when the values change under them. Made by a component, which it ends with.
  */
-export class Telling {
+export class LitPart {
   /** Which part it is, or -1. */
   lit = $state(-1);
   #place = $state.raw<Place>();
@@ -19,7 +19,7 @@ export class Telling {
 
   constructor(
     pointer: () => ChartPointer,
-    readonly told: (part: number) => Told,
+    readonly told: (part: number) => PartWords,
   ) {
     this.#pointer = pointer;
     $effect(() => {

@@ -1,10 +1,10 @@
 import type { BrowserWindow } from "electron";
 import { openExternal } from "../pages";
 import { signInPage } from "../sign-in-page";
-import { savedSignIn } from "./kept-sign-in";
+import { savedSignIn } from "./kept-login";
 import { checkLogin, login } from "./login";
+import { fill, signInAddress } from "./login-form";
 import { isOnshape, onshapeSession } from "./session";
-import { fill, signInAddress } from "./sign-in-form";
 
 let open: BrowserWindow | undefined;
 

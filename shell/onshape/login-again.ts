@@ -3,10 +3,10 @@ import { track } from "../analytics";
 import { logLine } from "../logs";
 import { signInPage } from "../sign-in-page";
 import { clock, type Timer } from "../surroundings";
-import { type KeptSignIn, savedSignIn } from "./kept-sign-in";
+import { type KeptSignIn, savedSignIn } from "./kept-login";
+import { fill, signInAddress } from "./login-form";
+import { nextSignIn, type SignInOutcome } from "./login-watch";
 import { onshapeSession } from "./session";
-import { fill, signInAddress } from "./sign-in-form";
-import { nextSignIn, type SignInOutcome } from "./sign-in-watch";
 import { TIMEOUT_MS } from "./transport";
 
 /** How long Onshape may take to answer a sign-in. */

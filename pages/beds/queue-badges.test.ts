@@ -10,7 +10,7 @@ import {
   ordinal,
   standingBadges,
   standings,
-} from "./standing";
+} from "./queue-badges";
 
 const bed = (init: MessageInitShape<typeof BedSchema>) =>
   create(BedSchema, { items: [{ id: "a" }], sliceId: "s", sliceState: SliceState.READY, ...init });

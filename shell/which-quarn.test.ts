@@ -81,7 +81,7 @@ async function start(record: Config) {
   writeFileSync(join(desk.folder, "config.json"), JSON.stringify(record));
   vi.resetModules();
   const { config, loadConfig, openToken } = await import("./config");
-  const mode = await import("./mode");
+  const mode = await import("./which-quarn");
   loadConfig();
   openToken();
   await mode.startServices();
@@ -117,7 +117,7 @@ test("what a host announces before the settings are in use waits for them", asyn
   writeFileSync(join(desk.folder, "config.json"), JSON.stringify(hosting));
   vi.resetModules();
   const { config, loadConfig, openToken } = await import("./config");
-  const { startHostAhead, startServices } = await import("./mode");
+  const { startHostAhead, startServices } = await import("./which-quarn");
   loadConfig();
   startHostAhead();
   const taken = desk.take({ server: "http://here:2", token: "another" });

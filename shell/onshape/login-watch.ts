@@ -2,7 +2,7 @@ import type { Session } from "electron";
 import { objectIn, textOf } from "../json";
 import { ONSHAPE } from "../services";
 import { clock } from "../surroundings";
-import { forgetPassword, savedSignIn, saveSignIn } from "./kept-sign-in";
+import { forgetPassword, savedSignIn, saveSignIn } from "./kept-login";
 
 /** How a sign-in came out. "code" and "captcha" are what Onshape wants besides the password. */
 export type SignInOutcome = "signed-in" | "failed" | "code" | "captcha" | "refused";

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { expect, test, vi } from "vitest";
-import { run } from "./ways";
+import { run } from "./starting";
 
 const node = (code: string) => spawn(process.execPath, ["-e", code]);
 

@@ -1,6 +1,6 @@
 import { Vector3 } from "three";
 import { expect, test } from "vitest";
-import { boxAround, plateUnder } from "./standing";
+import { boxAround, plateUnder } from "./plate-under";
 
 const printer = { width: 256, depth: 256, look: { model: "bed", texture: "" } };
 const size = (x: number, y: number, z = 10) => new Vector3(x, y, z);
