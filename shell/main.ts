@@ -1,9 +1,10 @@
-import { app, session } from "electron";
+import { app, powerMonitor, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
 import { startAnalytics, track } from "./analytics";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
+import { endTries } from "./forwarding/tries";
 import { APP_ID } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
@@ -90,6 +91,7 @@ async function readKept() {
 async function start(kept: ReturnType<typeof readKept>) {
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
+  powerMonitor.on("resume", endTries);
   // What the pages need of the system they get from the bridge.
   denyPermissions(session.defaultSession);
   serveOperations();

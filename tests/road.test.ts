@@ -84,6 +84,16 @@ test("a server that is away for a while disturbs nothing", async () => {
   expect(await printing.isVisible()).toBe(true);
 });
 
+test("what was on its way when the computer slept is asked for anew", async () => {
+  await app.hold("HistoryService.ListJobs");
+  await app.go("/history");
+  await app.window.getByRole("heading", { level: 1, name: "History" }).waitFor();
+  expect(await app.window.getByRole("option", { name: /Printed/ }).count()).toBe(0);
+  await app.desktop({ do: "wake" });
+  await app.window.getByRole("option", { name: /Printed/ }).first().waitFor();
+  await app.release();
+});
+
 test("the pages get no right that they did not need", async () => {
   const states = await app.window.evaluate(() =>
     Promise.all(

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { endStreams, handleScheme } from "./scheme";
+import { endTries } from "./tries";
 
 const shell = vi.hoisted(() => ({
   settings: { server: "", token: "", account: false },
@@ -38,6 +39,8 @@ function serve(request: IncomingMessage, response: ServerResponse) {
   } else if (path.includes("Packed")) {
     const headers = { "content-type": "application/proto", "content-encoding": "gzip" };
     response.writeHead(200, headers).end(gzipSync("unpacked"));
+  } else if (path.includes("Silent")) {
+    // Its connection was lost without a word.
   } else if (path === "/dropped") {
     request.resume().once("end", () => response.end());
   } else {
@@ -227,4 +230,31 @@ test("a server that is gone is named, and a lost connection may be tried again",
   expect(await picture.text()).toBe(
     "The quarn server cannot be reached from this computer (connection refused)",
   );
+});
+
+test("a lost connection ends its call after a while, and at once when the computer wakes up", async () => {
+  const silent = () => call("/quarn.v1.QueueService/Silent");
+  const said = async (answer: Promise<Response>) => {
+    const { headers, status } = await answer;
+    return [status, headers.get("X-Quarn-Mendable"), (await (await answer).json()).message];
+  };
+  const words = (why: string) => `The quarn server cannot be reached from this computer (${why})`;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  try {
+    const late = silent();
+    const picture = ask("/camera/Silent?t=1");
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await (await picture).text()).toBe(words("timed out"));
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(await said(late)).toEqual([503, "1", words("timed out")]);
+  } finally {
+    vi.useRealTimers();
+  }
+  const stream = await watch("before", "window");
+  const lost = silent();
+  await open("before");
+  endTries();
+  expect(await said(lost)).toEqual([503, "1", words("the connection dropped")]);
+  await expect(stream.text()).rejects.toThrow(words("the connection dropped"));
+  await open();
 });

@@ -1,6 +1,7 @@
 import { protocol } from "electron";
 import { Away, away, wantsPicture } from "../away";
 import { cachedBlob } from "../blob-cache";
+import { followed } from "./followed";
 import { described, failed, isStream, messageOf, serverHop } from "./network-errors";
 import { serverFetch } from "./server-fetch";
 import { Streams } from "./streams";
@@ -69,7 +70,7 @@ async function answer(request: Request): Promise<Response> {
 
     const stream = streams.start(page, pathname, request.signal);
     try {
-      return whenOver(await forward(stream.signal), stream.done);
+      return followed(await forward(stream.signal), stream.done);
     } catch (failure) {
       stream.done();
       throw failure;
@@ -87,31 +88,4 @@ async function file(sha: string, request: Request): Promise<Response> {
     if (failure instanceof Away) return away(failure.drive, wantsPicture(request));
     throw failure;
   }
-}
-
-/** The same answer, which calls `done` when its body has ended, failed or is no longer wanted. */
-function whenOver(answer: Response, done: () => void): Response {
-  if (!answer.body) {
-    done();
-    return answer;
-  }
-  const reader = answer.body.getReader();
-  const body = new ReadableStream<Uint8Array>({
-    async pull(controller) {
-      try {
-        const next = await reader.read();
-        if (!next.done) return controller.enqueue(next.value);
-        controller.close();
-      } catch (failure) {
-        controller.error(failure);
-      }
-      done();
-    },
-    cancel(why) {
-      done();
-      return reader.cancel(why);
-    },
-  });
-  const { status, statusText, headers } = answer;
-  return new Response(body, { status, statusText, headers });
 }

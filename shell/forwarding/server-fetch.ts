@@ -2,6 +2,7 @@ import { config } from "../config";
 import { discard } from "../discard";
 import { hostStarted } from "../server/host";
 import { inWords } from "./network-errors";
+import { attempt, patienceFor } from "./tries";
 
 interface ServerRequest {
   method?: string;
@@ -56,8 +57,11 @@ async function send(
   request: ServerRequest,
   redirect: RequestRedirect,
 ): Promise<Response> {
-  const init = { ...request, redirect, duplex: "half" } as RequestInit;
-  const answer = await fetch(address, init).catch((failure) => {
+  const { method = "GET", signal: cancelled, ...rest } = request;
+  const ask = (signal: AbortSignal) =>
+    fetch(address, { ...rest, method, signal, redirect, duplex: "half" } as RequestInit);
+  const patience = patienceFor(method, new Headers(request.headers));
+  const answer = await attempt(ask, patience, cancelled).catch((failure) => {
     throw failure.cause?.message === "unexpected redirect"
       ? new Error("Unexpected server redirect.")
       : inWords(failure);

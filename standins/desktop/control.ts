@@ -6,7 +6,7 @@ import { app } from "./app";
 import { desk, surroundings, takeCalls } from "./desk";
 import { Menu } from "./menu";
 import { touchNotification } from "./notification";
-import { nativeTheme } from "./system";
+import { nativeTheme, powerMonitor } from "./system";
 import { Tray } from "./tray";
 import { updater } from "./updater";
 import { BrowserWindow } from "./window";
@@ -80,6 +80,8 @@ const ACTIONS: Record<string, (action: Action) => unknown> = {
   },
   update: ({ event, version }) => updater.tell(event, version),
   set,
+  /** The computer has slept. */
+  wake: () => powerMonitor.emit("resume"),
   advance: ({ ms }) => surroundings.clock.advance(ms),
 };
 

@@ -20,7 +20,14 @@ export const systemPreferences = strict("systemPreferences", {
   },
 });
 
-export const powerMonitor = strict("powerMonitor", { getSystemIdleTime: () => desk.idle });
+class Power extends Emitter {
+  constructor() {
+    super("powerMonitor", ["resume"]);
+  }
+  getSystemIdleTime = (): number => desk.idle;
+}
+
+export const powerMonitor = new Power();
 
 let copied = "";
 
