@@ -2,7 +2,7 @@
 // Runs tools/NAME.ts from a bare checkout: installs what the lock file names, then bundles and starts the tool.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 
@@ -23,16 +23,17 @@ function install() {
   const current = () => existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted;
   if (current()) return;
   const lock = ".install-lock";
-  for (;;) {
-    try {
-      mkdirSync(lock);
-      break;
-    } catch {
-      const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0);
-      if (age > 10 * 60_000) rmSync(lock, { recursive: true, force: true });
-      else Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
+  for (let isTold = false; !taken(lock); ) {
+    // One that was stopped has left it behind.
+    if (!isHeld(lock)) {
+      rmSync(lock, { recursive: true, force: true });
+      continue;
     }
+    if (!isTold) console.error("Another start is installing what quarn is built with…");
+    isTold = true;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
   }
+  let status = 0;
   try {
     if (current()) return;
     console.error("Installing what quarn is built with (once)…");
@@ -42,13 +43,43 @@ function install() {
       shell: process.platform === "win32",
       env: { ...process.env, ELECTRON_SKIP_BINARY_DOWNLOAD: "1" },
     });
-    if (done.status !== 0) {
-      console.error("The packages could not be installed; npm says why above.");
-      process.exit(done.status ?? 1);
-    }
-    writeFileSync(STAMP, wanted);
+    status = done.status ?? 1;
+    if (status === 0) writeFileSync(STAMP, wanted);
   } finally {
     rmSync(lock, { recursive: true, force: true });
+  }
+  if (status === 0) return;
+  console.error("The packages could not be installed; npm says why above.");
+  process.exit(status);
+}
+
+/** Takes the lock, unless another start has it. */
+function taken(lock) {
+  try {
+    writeFileSync(lock, String(process.pid), { flag: "wx" });
+    return true;
+  } catch (error) {
+    if (Object(error).code !== "EEXIST" && !existsSync(lock)) throw error;
+    return false;
+  }
+}
+
+function isHeld(lock) {
+  const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0);
+  // Its owner may not have signed it yet.
+  if (age < 1000) return true;
+  try {
+    return age < 10 * 60_000 && runs(Number(readFileSync(lock, "utf8")));
+  } catch {
+    return false;
+  }
+}
+
+function runs(id) {
+  try {
+    return id > 0 && process.kill(id, 0);
+  } catch (error) {
+    return Object(error).code !== "ESRCH";
   }
 }
 
@@ -60,14 +91,7 @@ function endWithNpm() {
   const { stdout } = spawnSync("ps", asked, { encoding: "utf8" });
   const [, above, name] = /(\d+) (.*)/.exec(stdout ?? "") ?? [];
   const npm = name?.endsWith("sh") ? Number(above) : parent;
-  const gone = () => {
-    try {
-      process.kill(npm, 0);
-      return process.ppid !== parent;
-    } catch (error) {
-      return Object(error).code === "ESRCH";
-    }
-  };
+  const gone = () => !runs(npm) || process.ppid !== parent;
   const timer = setInterval(() => {
     if (!gone()) return;
     clearInterval(timer);
