@@ -1,10 +1,18 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { Away } from "./away";
 import {
@@ -59,7 +67,9 @@ test("a file is fetched once, however many ask for it and however often", async 
   expect(await Promise.all([read(), read()])).toEqual(["a cube", "a cube"]);
   expect(await read()).toBe("a cube");
   expect(asked).toBe(1);
-  expect(await blobCacheUse()).toEqual({ bytes: 6, files: 1 });
+  await vi.waitFor(async () => expect(await blobCacheUse()).toEqual({ bytes: 6, files: 1 }));
+  expect(await read()).toBe("a cube");
+  expect(asked).toBe(1);
 
   shell.settings = { ...shell.settings, token: "another quarn's" };
   await read();
@@ -80,6 +90,26 @@ test("bytes that are not the file's are refused and asked for again", async () =
   await expect(read()).rejects.toThrow(`file ${CUBE.slice(0, 8)}: 404`);
   answers = () => ({ body: "a cube" });
   expect(await read()).toBe("a cube");
+});
+
+test("a kept file that was cut off is fetched anew", async () => {
+  const folder = join(blobDir(), CUBE.slice(0, 2));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, CUBE), "a cu");
+  expect(await read()).toBe("a cube");
+  await vi.waitFor(() => expect(readFileSync(join(folder, CUBE), "utf8")).toBe("a cube"));
+});
+
+test("the files of a quarn that was left go with time", async () => {
+  await read();
+  await vi.waitFor(async () => expect((await blobCacheUse()).files).toBe(1));
+  shell.settings = { ...shell.settings, token: "another quarn's" };
+  const later = Date.now() + CACHE_MAX_AGE + 1000;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(later);
+  await read();
+  const kept = () => readdirSync(join(shell.data, "blobs"));
+  await vi.waitFor(() => expect(kept()).toEqual([basename(blobDir())]));
+  clock.mockRestore();
 });
 
 test("a file is shown even when the disk cannot keep it", async () => {

@@ -8,6 +8,7 @@ import { config, isHost } from "./config";
 import { discard } from "./discard";
 import { replaceNow } from "./files";
 import { serverFetch } from "./forwarding/server-fetch";
+import { hashOf } from "./hash-file";
 import { userFile } from "./installation";
 import { quarnKey } from "./quarn-key";
 import { clock } from "./surroundings";
@@ -51,6 +52,8 @@ export class Recent {
 
 const recent = new Recent();
 const fetching = new Map<string, Promise<Bytes>>();
+/** The paths of files that were found whole, or written, in this run. */
+const whole = new Set<string>();
 let maintained = 0;
 
 /** The disk folder of the current quarn. */
@@ -58,16 +61,19 @@ export const blobDir = () => userFile("blobs", quarnKey(config()));
 
 const fileOf = (folder: string, sha: string) => join(folder, sha.slice(0, 2), sha);
 
-/** Where the folder holds the file, if it does. */
+/** Where the folder holds the file, if it holds all of it: a disk may lose a part of what it has. */
 export async function cachedPath(folder: string, sha: string): Promise<string | undefined> {
   const path = fileOf(folder, sha);
-  const found = await stat(path).catch(() => undefined);
-  return found?.isFile() ? path : undefined;
+  if (!whole.has(path)) {
+    if ((await hashOf(path).catch(() => "")) !== sha) return undefined;
+    whole.add(path);
+  }
+  return path;
 }
 
 export async function cachedBlob(sha: string): Promise<Response> {
   maintain();
-  const kept = isHost(config()) ? recent.get(sha) : await openKept(fileOf(blobDir(), sha));
+  const kept = isHost(config()) ? recent.get(sha) : await openKept(sha);
   return new Response((kept ?? (await fetchOnce(sha))) as BodyInit, {
     headers: {
       "Content-Type": "application/octet-stream",
@@ -77,27 +83,38 @@ export async function cachedBlob(sha: string): Promise<Response> {
 }
 
 /** A kept file, read as the page takes it. */
-async function openKept(path: string): Promise<ReadableStream | undefined> {
-  const file = await open(path).catch(() => undefined);
+async function openKept(sha: string): Promise<ReadableStream | undefined> {
+  const path = await cachedPath(blobDir(), sha);
+  const file = path && (await open(path).catch(() => undefined));
+  if (!file) return undefined;
   const now = clock.now() / 1000;
-  if (file) utimes(path, now, now).catch(() => {});
+  utimes(path, now, now).catch(() => {});
   // Handed over as any other stream, each piece would be copied once more.
-  return file && (Readable.toWeb(file.createReadStream({ highWaterMark: MIB })) as ReadableStream);
+  return Readable.toWeb(file.createReadStream({ highWaterMark: MIB })) as ReadableStream;
 }
 
 /** However many ask for a missing file at once, the server is asked for it once. */
 function fetchOnce(sha: string): Promise<Bytes> {
-  const key = fileOf(blobDir(), sha);
-  let bytes = fetching.get(key);
-  if (!bytes) {
-    bytes = fetchBlob(sha).finally(() => fetching.delete(key));
-    fetching.set(key, bytes);
-  }
+  const path = fileOf(blobDir(), sha);
+  const before = fetching.get(path);
+  if (before) return before;
+  const bytes = fetchBlob(sha);
+  fetching.set(path, bytes);
+  // Whoever looks at it need not wait for the disk; with a full one it is still good to look at.
+  bytes
+    .then((content) => keep(sha, path, content))
+    .catch(() => {})
+    .finally(() => fetching.delete(path));
   return bytes;
 }
 
+async function keep(sha: string, path: string, bytes: Bytes) {
+  if (isHost(config())) return recent.put(sha, bytes);
+  await replaceNow(path, bytes);
+  whole.add(path);
+}
+
 async function fetchBlob(sha: string): Promise<Bytes> {
-  const folder = blobDir();
   const settings = config();
   const name = `file ${sha.slice(0, 8)}`;
   const answer = await serverFetch(`/blobs/${sha}`);
@@ -112,13 +129,8 @@ async function fetchBlob(sha: string): Promise<Bytes> {
     chunks.push(chunk);
   }
   if (hash.digest("hex") !== sha) throw new Error(`${name} did not arrive whole`);
-  const bytes = Buffer.concat(chunks);
   if (config() !== settings) throw new Error("The account changed while fetching this file.");
-
-  if (isHost(settings)) recent.put(sha, bytes);
-  // With a full disk the file is still good to look at.
-  else await replaceNow(fileOf(folder, sha), bytes).catch(() => {});
-  return bytes;
+  return Buffer.concat(chunks);
 }
 
 interface Kept {
@@ -168,19 +180,33 @@ export function stale(files: Kept[], now: number): Kept[] {
 }
 
 async function trim(folder: string) {
-  const files = stale(await list(folder), clock.now());
-  await Promise.all(files.map(({ path }) => rm(path, { force: true })));
+  const files = await list(folder);
+  const old = stale(files, clock.now());
+  await Promise.all(old.map(({ path }) => rm(path, { force: true })));
+  return old.length < files.length;
 }
 
 function maintain() {
   const now = clock.now();
   if (now - maintained < MAINTAIN_EVERY) return;
   maintained = now;
-  const folder = blobDir();
-  // A hosting computer has the files themselves.
-  const work = isHost(config()) ? rm(folder, { recursive: true, force: true }) : trim(folder);
-  work.catch(() => {});
+  maintainAll().catch(() => {});
 }
+
+/** Also sees to the files of quarns that this computer has left, which nobody reads any more. */
+async function maintainAll() {
+  const current = quarnKey(config());
+  // A hosting computer has the files themselves.
+  if (isHost(config())) await forgetBlobs(current);
+  for (const quarn of await readdir(userFile("blobs"))) {
+    const isUsed = await trim(userFile("blobs", quarn));
+    if (!isUsed && quarn !== current) await forgetBlobs(quarn);
+  }
+}
+
+/** Deletes what is kept of a quarn's files. */
+export const forgetBlobs = (quarn: string): Promise<void> =>
+  rm(userFile("blobs", quarn), { recursive: true, force: true });
 
 /** Uploads a file: its bytes, or what opens it to be sent while it is read. */
 export async function putBlob(

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -49,8 +49,15 @@ test("each quarn has its own copies, and a forgotten one none", async () => {
   await write;
   expect((await copies()).lists).toEqual({});
 
+  await keepCopy(owner, "live/beds", bytes);
+  const folder = join(desktop.folder, "copies", owner);
   await saveConfig({ ...joined, hosting: true });
   expect((await copies()).owner).toBe("this-computer");
+  expect(existsSync(folder)).toBe(true);
+  // Nobody came back to it for a month.
+  utimesSync(join(folder, "live.beds.pb"), 1, 1);
+  await copies();
+  await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
   await saveConfig({ ...joined, token: "" });
   expect(await copies()).toEqual({ owner: "", lists: {} });
 });

@@ -26,7 +26,8 @@ export async function replaceNow(path: string, content: string | Uint8Array, mod
   const unfinished = `${path}.tmp`;
   await mkdir(dirname(path), { recursive: true });
   try {
-    await writeFile(unfinished, content, { mode });
+    // Else a computer that loses its power could keep the new name and not the content.
+    await writeFile(unfinished, content, { mode, flush: true });
     // One left over from an earlier run may have had another mode.
     if (mode !== undefined) await chmod(unfinished, mode);
     await rename(unfinished, path);

@@ -16,7 +16,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { BrowserWindow } from "electron";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { cachedBlob } from "./blob-cache";
+import { blobCacheUse, cachedBlob } from "./blob-cache";
 import { saveConfig } from "./config";
 import { listFolder, partBytes, sendFile, sendPart } from "./local-files";
 import { saveBlob } from "./save-blob";
@@ -149,6 +149,7 @@ test("a stored file is saved where the person says, fetched or from the cache", 
   desktop.chosen = file("Cube.stl");
   expect(await save(cube)).toEqual({ path: desktop.chosen, error: "" });
   await cachedBlob(cube);
+  await vi.waitFor(async () => expect((await blobCacheUse()).files).toBe(1));
   stored.clear();
   desktop.chosen = file("Cube again.stl");
   expect(await save(cube)).toEqual({ path: desktop.chosen, error: "" });

@@ -1,6 +1,5 @@
-import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { open, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { app } from "electron";
@@ -9,6 +8,7 @@ import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../
 import { putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/network-errors";
+import { hashOf } from "./hash-file";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
 
@@ -127,20 +127,4 @@ export async function upload(path: string, name: string, at: string): Promise<Up
     sent.set(receiver, sha256);
   }
   return { name, sha256, size, path: at, device: config().device };
-}
-
-async function hashOf(path: string): Promise<string> {
-  const hash = createHash("sha256");
-  const file = await open(path);
-  try {
-    // One buffer for all of it: a new one each time would pile up faster than it is cleared away.
-    const buffer = Buffer.alloc(MIB);
-    for (;;) {
-      const { bytesRead } = await file.read(buffer);
-      if (bytesRead === 0) return hash.digest("hex");
-      hash.update(buffer.subarray(0, bytesRead));
-    }
-  } finally {
-    await file.close();
-  }
 }

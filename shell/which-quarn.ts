@@ -1,4 +1,5 @@
 import { track } from "./analytics";
+import { forgetBlobs } from "./blob-cache";
 import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
 import { forgetCopies, ownerOf } from "./copies";
@@ -157,7 +158,7 @@ export async function signOut() {
   const owner = config().account ? ownerOf(config()) : "";
   const { signOutOfAccount } = await import("./account");
   await signOutOfAccount();
-  if (owner) forgetCopies(owner).catch(() => {});
+  if (owner) Promise.all([forgetCopies(owner), forgetBlobs(owner)]).catch(() => {});
   if (isHost(config())) await fitServices();
   else await switched();
 }
