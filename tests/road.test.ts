@@ -90,7 +90,10 @@ test("what was on its way when the computer slept is asked for anew", async () =
   await app.window.getByRole("heading", { level: 1, name: "History" }).waitFor();
   expect(await app.window.getByRole("option", { name: /Printed/ }).count()).toBe(0);
   await app.desktop({ do: "wake" });
-  await app.window.getByRole("option", { name: /Printed/ }).first().waitFor();
+  await app.window
+    .getByRole("option", { name: /Printed/ })
+    .first()
+    .waitFor();
   await app.release();
 });
 
