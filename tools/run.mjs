@@ -53,7 +53,10 @@ function install() {
   process.exit(status);
 }
 
-/** Takes the lock, unless another start has it. */
+/**
+ * Takes the lock, unless another start has it.
+ * @param {string} lock
+ */
 function taken(lock) {
   try {
     writeFileSync(lock, String(process.pid), { flag: "wx" });
@@ -64,6 +67,7 @@ function taken(lock) {
   }
 }
 
+/** @param {string} lock */
 function isHeld(lock) {
   const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0);
   // Its owner may not have signed it yet.
@@ -75,6 +79,7 @@ function isHeld(lock) {
   }
 }
 
+/** @param {number} id */
 function runs(id) {
   try {
     return id > 0 && process.kill(id, 0);
