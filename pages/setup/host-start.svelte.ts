@@ -4,7 +4,7 @@ import { computer } from "../data/computer.svelte";
 const PATIENCE = 4000;
 const AGAIN = 2000;
 
-/** The first start of this computer's own quarn, as whoever waits for it sees it. */
+/** The start of this computer's own quarn, as whoever waits for it sees it. */
 export class HostStart {
   /** Why it does not run; empty while it may only be slow. */
   trouble = $state("");
@@ -12,8 +12,7 @@ export class HostStart {
   /** Called while a component is being built: asks for as long as that is shown. */
   constructor() {
     $effect(() => {
-      const { configured, hosting } = computer();
-      if (configured || !hosting) return;
+      if (!computer().hosting) return;
       const ask = async () => {
         this.trouble = await window.quarn.hostTrouble().catch(() => "");
         timer = setTimeout(ask, AGAIN);

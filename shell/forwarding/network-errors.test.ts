@@ -1,10 +1,11 @@
 import { expect, test, vi } from "vitest";
 import { ACCOUNT, described, failed, STANDALONE } from "./network-errors";
 
-const system = vi.hoisted(() => ({ isOnline: true }));
+const system = vi.hoisted(() => ({ isOnline: true, hosting: false }));
 
 vi.mock("electron", () => ({ net: { isOnline: () => system.isOnline } }));
-vi.mock("../config", () => ({ config: () => ({}) }));
+vi.mock("../config", () => ({ config: () => ({}), isHost: () => system.hosting }));
+vi.mock("../server/host", () => ({ hostTrouble: () => "Its program ended: no disk." }));
 
 const caller = { type: "application/proto", hop: STANDALONE };
 
@@ -79,6 +80,17 @@ test.each([
     `The quarn server cannot be reached from this computer ${why}`,
     mendable,
   ]);
+});
+
+test("this computer's own server says itself why it does not run", async () => {
+  system.hosting = true;
+  const refused = await told(failed(fetchFailed("ECONNREFUSED"), STANDALONE, caller));
+  const dropped = await told(failed(fetchFailed("ECONNRESET"), STANDALONE, caller));
+  system.hosting = false;
+  expect(refused[1]).toBe(
+    "The quarn server does not run on this computer. Its program ended: no disk.",
+  );
+  expect(dropped[1]).toContain("dropped");
 });
 
 test("a name that nobody knows is no wrong name without a network", async () => {

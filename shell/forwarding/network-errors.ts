@@ -1,6 +1,7 @@
-import { config } from "../config";
+import { config, isHost } from "../config";
 import { discard } from "../discard";
 import { type NetworkTrouble, networkFailure, troubleOf } from "../network-trouble";
+import { hostTrouble } from "../server/host";
 
 /**
  * Errors made on the way between a caller and the server: protocol answers of our own that a
@@ -86,18 +87,23 @@ function reason(failure: unknown): Reason {
   );
 }
 
-const beyondReach = (why: string) => `cannot be reached from this computer (${why})`;
+/** Nobody listens where this computer's own program would: that has said why it ended. */
+function beyondReach(failure: unknown): string {
+  const own = isHost(config()) && troubleOf(failure) === "refused" ? hostTrouble() : "";
+  if (own) return `does not run on this computer. ${own}`;
+  return `cannot be reached from this computer (${reason(failure).why})`;
+}
 
 /** The same failure with a message that can be shown; any but a network failure has one already. */
 export function inWords(failure: unknown, hop = serverHop()): unknown {
   const cause = networkFailure(failure);
   if (!cause) return failure;
-  return new Error(sentence(hop, beyondReach(reason(failure).why)), { cause });
+  return new Error(sentence(hop, beyondReach(failure)), { cause });
 }
 
 function unreachable(failure: unknown, caller: Caller): Response {
-  const { why, mendable } = reason(failure);
-  return errorOnTheWay(caller.hop, beyondReach(why), { ...caller, mendable });
+  const { mendable } = reason(failure);
+  return errorOnTheWay(caller.hop, beyondReach(failure), { ...caller, mendable });
 }
 
 /** A call that was not passed on; `hop` is who gave up when the network is not to blame. */
