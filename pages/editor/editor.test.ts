@@ -18,7 +18,7 @@ import { editorFor } from "./editors";
 import { markOnFace, placeTexts } from "./engine/marks";
 import { move, open, plates, wait, written } from "./test-editor";
 
-vi.mock("./engine/layouts", () => import("./fake-engine"));
+vi.mock("./engine/layouts", () => import("./engine/fake-layouts"));
 vi.mock("./engine/marks");
 
 beforeEach(() => {

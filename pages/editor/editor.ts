@@ -1,5 +1,5 @@
 import { BedDocument } from "./document/bed-document.svelte";
-import { Edits } from "./edits";
+import { Edits } from "./edits/edits";
 import { Incoming } from "./incoming.svelte";
 import { Layouts } from "./layouts.svelte";
 import { Marks } from "./marks/marks.svelte";

@@ -12,10 +12,10 @@ import {
 } from "../library/shelf.svelte";
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
+import { filamentIn, moveColor } from "./edits/line-colors";
+import { anotherCopy, partsOf } from "./edits/new-parts";
 import { meshFor } from "./engine/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
-import { filamentIn, moveColor } from "./line-colors";
-import { anotherCopy, partsOf } from "./new-parts";
 import type { Selection } from "./selection.svelte";
 import { timed } from "./timed";
 

@@ -3,12 +3,12 @@ import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Bed, BedItemSchema, BedState, LibraryService } from "../../protocol";
 import { entryParts } from "../library/shelf.svelte";
+import { pace } from "./engine/fake-layouts";
 import * as engine from "./engine/layouts";
-import { pace } from "./fake-engine";
 import { move, open, plates, wait, written } from "./test-editor";
 
 vi.mock("./engine/layouts", async () => {
-  const fake = await import("./fake-engine");
+  const fake = await import("./engine/fake-layouts");
   return { ...fake, put: vi.fn(fake.put) };
 });
 

@@ -6,7 +6,7 @@ import {
   offered,
   others,
   type StoredColor,
-} from "../../editor/line-colors";
+} from "../../editor/edits/line-colors";
 import type { FilamentLine } from "../../printers/filament-lines";
 
 /** The colours that a bed or a part can print in, and the one that it does. */

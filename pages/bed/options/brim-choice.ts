@@ -1,6 +1,6 @@
 import type { MaterialDefault, SliceSettings } from "../../../protocol";
 import { brimOf, brimOptions, brimValue, brimWords } from "../../data/brim";
-import type { SettingsChoice } from "../../editor/settings-choice";
+import type { SettingsChoice } from "../../editor/edits/settings-choice";
 
 /** What of the print defaults applies to a plate. */
 export type BrimDefault = Pick<MaterialDefault, "material" | "brim" | "brimFromMm">;

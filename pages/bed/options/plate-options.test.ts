@@ -7,8 +7,8 @@ import {
   SliceSettingsSchema,
   TargetSchema,
 } from "../../../protocol";
-import { lineOf } from "../../editor/line-colors";
-import { withChoice } from "../../editor/settings-choice";
+import { lineOf } from "../../editor/edits/line-colors";
+import { withChoice } from "../../editor/edits/settings-choice";
 import { agreed, MIXED } from "./agreed";
 import { bedColors, found, swatches } from "./bed-colors";
 import { noteParts } from "./bed-note";

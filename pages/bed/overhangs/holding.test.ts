@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { read } from "../../../geometry/part-mesh";
 import { block, stlOf } from "../../../geometry/test-stl";
 import { BedItemSchema, BedSchema, FindingCellsSchema, Supports } from "../../../protocol";
-import { patched } from "../../editor/part-edits";
+import { patched } from "../../editor/edits/part-edits";
 import { held, type Way } from "./holding";
 import { trianglesUnder } from "./triangles-under";
 

@@ -1,7 +1,7 @@
 import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
 import { kindOf } from "../../../rules/support-kinds";
-import type { Edits } from "../../editor/edits";
-import { type PartPatch, paintOn } from "../../editor/part-edits";
+import type { Edits } from "../../editor/edits/edits";
+import { type PartPatch, paintOn } from "../../editor/edits/part-edits";
 import { partOf } from "../../view3d/part-cache";
 import { trianglesUnder } from "./triangles-under";
 

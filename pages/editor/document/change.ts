@@ -1,6 +1,6 @@
 import type { Bed, BedItem } from "../../../protocol";
 import { same } from "../../server/compare";
-import { having } from "../having";
+import { having } from "./having";
 
 /** Plates before and after something was done to them. */
 export interface Change {

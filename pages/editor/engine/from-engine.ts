@@ -10,7 +10,7 @@ import {
   RotationSchema,
 } from "../../../protocol";
 import { keep } from "../../server/compare";
-import { plateLike } from "../plate-like";
+import { plateLike } from "../edits/plate-like";
 
 /** A mark as the engine placed it. */
 export interface ItemMark {

@@ -9,10 +9,10 @@ import {
   TextMarkSchema,
 } from "../../../protocol";
 import type { BedDocument } from "../document/bed-document.svelte";
-import type { Edits } from "../edits";
+import type { Edits } from "../edits/edits";
+import { newMarkId } from "../edits/new-parts";
+import type { PartPatch } from "../edits/part-edits";
 import * as engine from "../engine/marks";
-import { newMarkId } from "../new-parts";
-import type { PartPatch } from "../part-edits";
 import { ItemMarks } from "./item-marks.svelte";
 import { sized } from "./mark-place";
 

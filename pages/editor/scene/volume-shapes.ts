@@ -1,8 +1,8 @@
 import { DoubleSide, Mesh, MeshBasicMaterial } from "three";
 import { creaseSet } from "../../view3d/creases";
 import { partOf } from "../../view3d/part-cache";
-import { lookOf } from "../volume-looks";
 import type { Volume } from "./records";
+import { lookOf } from "./volume-looks";
 
 type Shape = Mesh<Mesh["geometry"], MeshBasicMaterial>;
 

@@ -7,9 +7,8 @@ import { refusedHere } from "../../kit/floating/refused-here";
 import { live } from "../../server/live.svelte";
 import { Viewer } from "../../view3d/viewer";
 import type { Editor } from "../editor";
+import type { PartMove } from "../edits/part-edits";
 import { check } from "../engine/check";
-import type { PartMove } from "../part-edits";
-import { plateView } from "../plates-shown.svelte";
 import { BedScene } from "../scene/bed-scene";
 import type {
   BedSceneEvents,
@@ -19,16 +18,17 @@ import type {
   SceneHint,
   Triple,
 } from "../scene/records";
-import { sliceCurrent, sliceFacts } from "../slice-facts.svelte";
-import { type SupportSource, sourceOf } from "../support-source";
+import { sliceCurrent, sliceFacts } from "../slicing/slice-facts.svelte";
+import { type SupportSource, sourceOf } from "../supports/support-source";
 import { shown } from "../timed";
-import { warmParts } from "../warm";
 import { specOf } from "./plate-specs";
+import { platesShown } from "./plates-shown.svelte";
+import { warmParts } from "./read-ahead";
 
 /** For so long after the queue was opened all of it stays in sight while its plates come, in ms. */
 const WHOLE_MS = 4000;
 
-/** What the plate view is given, and gives back. */
+/** What the view of a bed is given, and gives back. */
 export interface Asked {
   readonly editor: Editor;
   mode: Mode;
@@ -52,7 +52,7 @@ export class PlatesInView {
   readonly plates: Bed[] = $derived.by(() => {
     const { document, queueView } = this.#asked.editor;
     const { arranging, shown } = queueView;
-    return plateView.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
+    return platesShown.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
   });
   /** By plate, while supports are shown: where those are from. */
   readonly sources: ReadonlyMap<string, SupportSource> = $derived.by(() => {

@@ -1,5 +1,5 @@
-import { live } from "../server/live.svelte";
-import { beds } from "../server/transport";
+import { live } from "../../server/live.svelte";
+import { beds } from "../../server/transport";
 
 /** At the latest after so long the next mesh is read, in ms. */
 const IDLE_MS = 500;
@@ -13,7 +13,7 @@ let reading = false;
  * `now` begins at once.
  */
 export async function warmParts(hashes: readonly string[], now = false): Promise<void> {
-  const { KEEP, partNow, partOf } = await import("../view3d/part-cache");
+  const { KEEP, partNow, partOf } = await import("../../view3d/part-cache");
   // More would push out what was read.
   const most = KEEP / 2;
   const wanted = hashes.filter((hash) => hash && !partNow(hash));

@@ -1,4 +1,4 @@
-import { type ItemVolume, VolumeKind } from "../../protocol";
+import { type ItemVolume, VolumeKind } from "../../../protocol";
 
 /** How an extra shape of a part is told and drawn. */
 interface VolumeLook {

@@ -1,6 +1,6 @@
-import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../protocol";
-import { withoutModel } from "../../rules/preset-names";
-import { having } from "./having";
+import type { Bed, Catalog, CatalogModel, SliceSettings } from "../../../protocol";
+import { withoutModel } from "../../../rules/preset-names";
+import { having } from "../document/having";
 import { colorFor, filamentIn, moveColor, NO_COLOR } from "./line-colors";
 import { withParts } from "./part-edits";
 

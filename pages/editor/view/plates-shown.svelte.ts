@@ -1,4 +1,4 @@
-import { KeptChoice } from "../data/kept-choice.svelte";
+import { KeptChoice } from "../../data/kept-choice.svelte";
 
 /** Whether the 3D view of a bed shows every plate or the one open. */
 class PlatesShown {
@@ -16,4 +16,4 @@ class PlatesShown {
   }
 }
 
-export const plateView = new PlatesShown();
+export const platesShown = new PlatesShown();

@@ -1,8 +1,8 @@
-import { holds } from "../../geometry/held-triangles";
-import { type Bed, type ReviewGeometry, SliceState } from "../../protocol";
-import { kindOf } from "../../rules/support-kinds";
-import { clockTime } from "../data/formats";
-import { type SliceFacts, sliceCurrent } from "./slice-facts.svelte";
+import { holds } from "../../../geometry/held-triangles";
+import { type Bed, type ReviewGeometry, SliceState } from "../../../protocol";
+import { kindOf } from "../../../rules/support-kinds";
+import { clockTime } from "../../data/formats";
+import { type SliceFacts, sliceCurrent } from "../slicing/slice-facts.svelte";
 
 /** The supports that a plate shows, and what is said of them. */
 export interface SupportSource {

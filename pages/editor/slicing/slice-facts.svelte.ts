@@ -1,6 +1,6 @@
-import { type Bed, type ReviewGeometry, SliceState } from "../../protocol";
-import { slices } from "../server/transport";
-import { geometryOf } from "../view3d/supports/review";
+import { type Bed, type ReviewGeometry, SliceState } from "../../../protocol";
+import { slices } from "../../server/transport";
+import { geometryOf } from "../../view3d/supports/review";
 
 /** The bed's slice was made of the bed as it is; `settled` is whether all that was done to it is saved. */
 export function sliceCurrent(bed: Bed, settled: boolean): boolean {

@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { SupportPaintSchema } from "../../protocol";
-import { paintWords } from "./supports";
+import { SupportPaintSchema } from "../../../protocol";
+import { paintWords } from "./support-choices";
 
 test("painted supports", () => {
   const words = (init: MessageInitShape<typeof SupportPaintSchema>) =>

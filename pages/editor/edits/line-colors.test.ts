@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { CatalogSchema, PrinterSchema } from "../../protocol";
+import { CatalogSchema, PrinterSchema } from "../../../protocol";
 import {
   asStored,
   chosenOf,

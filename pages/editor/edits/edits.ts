@@ -1,7 +1,9 @@
-import type { Bed, BedItem, Target } from "../../protocol";
-import { live } from "../server/live.svelte";
-import { beds, folders } from "../server/transport";
-import type { BedDocument } from "./document/bed-document.svelte";
+import type { Bed, BedItem, Target } from "../../../protocol";
+import { live } from "../../server/live.svelte";
+import { beds, folders } from "../../server/transport";
+import type { BedDocument } from "../document/bed-document.svelte";
+import type { Selection } from "../selection.svelte";
+import { timed } from "../timed";
 import {
   moved,
   type Painted,
@@ -12,9 +14,7 @@ import {
   withParts,
 } from "./part-edits";
 import { plateLike } from "./plate-like";
-import type { Selection } from "./selection.svelte";
 import { type SettingsChoice, withChoice } from "./settings-choice";
-import { timed } from "./timed";
 
 /** What a person does to parts and plates without any layout. */
 export class Edits {

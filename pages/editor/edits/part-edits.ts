@@ -8,8 +8,8 @@ import {
   SupportPaintSchema,
   Supports,
   VolumeKind,
-} from "../../protocol";
-import { having } from "./having";
+} from "../../../protocol";
+import { having } from "../document/having";
 import { filamentIn, moveColor } from "./line-colors";
 
 // What can be done to the parts of plates. Each gives plates in which only what it did is different.

@@ -1,5 +1,5 @@
-import { type SupportPaint, Supports } from "../../protocol";
-import { plural } from "../data/formats";
+import { type SupportPaint, Supports } from "../../../protocol";
+import { plural } from "../../data/formats";
 
 type SupportKey = "off" | "normal" | "tree";
 

@@ -6,7 +6,7 @@ import {
   ReviewGeometrySchema,
   SliceState,
   Supports,
-} from "../../protocol";
+} from "../../../protocol";
 import { sourceOf } from "./support-source";
 
 const { READY, FAILED, SLICING, PENDING } = SliceState;

@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedItemSchema, Supports, VolumeKind } from "../../protocol";
+import { BedItemSchema, Supports, VolumeKind } from "../../../protocol";
 import { painted, patched } from "./part-edits";
 
 const part = (more: MessageInitShape<typeof BedItemSchema>) => create(BedItemSchema, more);

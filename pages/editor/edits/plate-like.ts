@@ -1,4 +1,4 @@
-import { type Bed, BedState } from "../../protocol";
+import { type Bed, BedState } from "../../../protocol";
 import { newId } from "./new-id";
 
 /** A new, empty plate of the same set, with the same settings and printers. */

@@ -1,6 +1,6 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedSchema, CatalogSchema, type SliceSettingsSchema } from "../../protocol";
+import { BedSchema, CatalogSchema, type SliceSettingsSchema } from "../../../protocol";
 import { type SettingsChoice, withChoice } from "./settings-choice";
 
 const preset = (name: string, filamentId = "") => ({ name, filamentId, material: "PLA" });

@@ -1,13 +1,13 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { beforeEach, expect, test, vi } from "vitest";
-import { BedSchema, BedService } from "../../protocol";
-import { serve } from "../server/fake-server";
-import { live } from "../server/live.svelte";
-import { warmParts, watchBeds } from "./warm";
+import { BedSchema, BedService } from "../../../protocol";
+import { serve } from "../../server/fake-server";
+import { live } from "../../server/live.svelte";
+import { warmParts, watchBeds } from "./read-ahead";
 
 const held = vi.hoisted(() => ({ read: [] as string[], done: [] as (() => void)[] }));
-vi.mock("../view3d/part-cache", () => ({
+vi.mock("../../view3d/part-cache", () => ({
   KEEP: 8,
   partNow: (hash: string) => hash === "known" || undefined,
   partOf: (hash: string) => {

@@ -1,9 +1,15 @@
 import { create } from "@bufbuild/protobuf";
-import { type Bed, type BedItem, BedState, PlacementSchema, RotationSchema } from "../../protocol";
-import type { Layout } from "./engine/layouts";
-import { plateLike } from "./plate-like";
+import {
+  type Bed,
+  type BedItem,
+  BedState,
+  PlacementSchema,
+  RotationSchema,
+} from "../../../protocol";
+import { plateLike } from "../edits/plate-like";
+import type { Layout } from "./layouts";
 
-// For tests, in place of `engine/layouts`: parts lie in a row, ten millimetres apart, and a plate
+// For tests, in place of `layouts`: parts lie in a row, ten millimetres apart, and a plate
 // holds no more than a few.
 
 const MOST = 6;
