@@ -10,6 +10,8 @@ interface PrinterRecord {
   buildPlate?: { name: string; sideName: string };
   plateChanger?: { settings?: { key: string; values?: string[] }[] };
   trays: { filament: string; colorName: string }[];
+  plateClear?: boolean;
+  current?: { jobId: string };
 }
 
 let folder: string;
@@ -170,4 +172,29 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
       }
     })
     .toMatch(/,Alder,A1,/);
+});
+
+test("loading fresh plates clears only the plate that a person saw asked about", async () => {
+  const { window } = app;
+  await open("Alder");
+  const sheet = window.getByRole("dialog", { name: "Plates loaded on Alder" });
+  const clear = sheet.getByRole("switch", { name: "A clear plate is on the printer" });
+  const load = window.getByRole("button", { name: "Loaded plates…" });
+  const isClear = async () => Boolean((await printer("Alder")).plateClear);
+  await load.click();
+  await app.hold("PrinterService.LoadPlates");
+  await sheet.getByRole("button", { name: "Save" }).click();
+  const { current } = await printer("Alder");
+  await app.simulation({ job: current?.jobId, set: { state: "JOB_STATE_FAILED" } });
+  // It shows now, and says nothing of its own accord.
+  await clear.waitFor();
+  expect(await clear.isChecked()).toBe(false);
+  await app.release();
+  await sheet.waitFor({ state: "detached" });
+  expect(await isClear()).toBe(false);
+
+  await load.click();
+  expect(await clear.isChecked()).toBe(true);
+  await sheet.getByRole("button", { name: "Save" }).click();
+  await expect.poll(isClear).toBe(true);
 });
