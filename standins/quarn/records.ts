@@ -235,6 +235,12 @@ function forgetUnchanged(old: Old): void {
   }
 }
 
+interface Follower {
+  run(touched: ReadonlySet<string>): void;
+  /** The tables that were touched since it last ran. */
+  touched: Set<string>;
+}
+
 /**
  * All that the server remembers. What happens inside one `change` is kept whole or not at all, also
  * when the program is killed, and is written down before `change` comes back.
@@ -253,7 +259,7 @@ export class Records {
   #old: Old | undefined;
   #isRenewing = false;
   #isClosed = false;
-  readonly #followers: ((touched: ReadonlySet<string>) => void)[] = [];
+  readonly #followers: Follower[] = [];
   /** Called once the change is written and everyone who listens was told of its records. */
   readonly #done: () => void;
 
@@ -282,10 +288,19 @@ export class Records {
 
   /**
    * Runs at the end of every change, still inside it, with the names of the tables it touched: the
-   * place to bring records up to date that follow from others.
+   * place to bring records up to date that follow from others. It runs again when another follower
+   * touches more, but not for what it touches itself.
    */
-  follow(follower: (touched: ReadonlySet<string>) => void): void {
-    this.#followers.push(follower);
+  follow(run: Follower["run"]): void {
+    this.#followers.push({ run, touched: new Set() });
+  }
+
+  #runFollowers(): void {
+    const isBehind = ({ touched }: Follower) => touched.size > 0;
+    for (let next = this.#followers.find(isBehind); next; next = this.#followers.find(isBehind)) {
+      next.run(next.touched);
+      next.touched = new Set();
+    }
   }
 
   /**
@@ -335,8 +350,7 @@ export class Records {
     try {
       result = work();
       if (old.size) {
-        for (const follower of this.#followers)
-          follower(new Set(Array.from(old.keys(), (table) => table.name)));
+        this.#runFollowers();
         forgetUnchanged(old);
         this.#write(old);
       }
@@ -349,6 +363,7 @@ export class Records {
       }
       throw error;
     } finally {
+      for (const follower of this.#followers) follower.touched = new Set();
       this.#old = undefined;
     }
     for (const [table, rows] of old)
@@ -409,6 +424,7 @@ export class Records {
     const rows = this.#old?.get(table) ?? new Map();
     this.#old?.set(table, rows);
     if (!rows.has(id)) rows.set(id, row);
+    for (const { touched } of this.#followers) touched.add(table.name);
   }
 
   #write(old: Old): void {

@@ -10,6 +10,8 @@ import type { EngineMark, Rectangle } from "../../../engine/records";
 import { STRAIGHT } from "../../../engine/turn";
 import { type Bed, type BedItem, PlacementSchema } from "../../../protocol";
 
+import type { Room } from "./plates";
+
 /** Files by their hashes. */
 export type Files = ReadonlyMap<string, Uint8Array>;
 
@@ -40,17 +42,21 @@ export function laidOut(bed: Bed, meshes: Meshes): Bed {
   return { ...bed, items };
 }
 
-/** Why the bed cannot print as it lies, in a sentence if it cannot, and where its prime tower goes. */
+/**
+ * Why the bed cannot print as it lies on a printer, in a sentence if it cannot, and where its prime
+ * tower goes.
+ */
 export function checked(
   bed: Bed,
+  { width, depth, height, keepOut }: Room,
   meshes: Meshes,
 ): { problem: string; tower: Rectangle | undefined } {
-  const { room, gap, color, items } = engineBed(bed);
+  const { gap, color, items } = engineBed(bed);
   const lying = items.map(({ id, mesh, name, rotation = STRAIGHT, place, ...item }) => ({
     ...{ id, mesh, name, rotation, color: item.color ?? color ?? "" },
     place: place ?? { x: 0, y: 0, yaw: 0 },
   }));
-  const space = { w: room.w, h: room.h, z: bed.plate?.height, keepOut: room.keepOut ?? [] };
+  const space = { w: width, h: depth, z: height, keepOut };
   const { problems = {}, towers = {} } = check(
     { set: { beds: [{ id: bed.id, room: space, gap, items: lying }] } },
     meshes,

@@ -12,7 +12,7 @@ import { keepSlice, sliceNow, sliceOf } from "../slicer/sliced-bed";
 import { type Extras, extrasByPart, RICH } from "./extras";
 import { makeFolder } from "./folders";
 import { type Filament, INSIDE, PLANS, type Plan } from "./plans";
-import { modelsOf } from "./plates";
+import { roomsOf } from "./plates";
 import { setsOf } from "./sets";
 import { uidFrom } from "./uids";
 
@@ -50,8 +50,8 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
   });
   for (const bed of beds) {
     const at = bed.createdAt + 60_000n;
-    const models = modelsOf(quarn, bed);
-    const name = `${bed.title} for ${models.map(({ model }) => model)}`;
+    const rooms = roomsOf(quarn, bed);
+    const name = `${bed.title} for ${rooms.map(({ model }) => model)}`;
     const { made, sliceError } = await drawn(quarn, name, async () => {
       if (bed.items.length === 0) return { made: undefined, sliceError: "" };
       return sliceNow(quarn, bed).then(

@@ -20,7 +20,7 @@ import type { Quarn } from "../quarn";
 import { plain, type Table } from "../records";
 import { found, invalid, refusal } from "../refusals";
 import { UNDER_WAY } from "./bed-states";
-import { defaultsOf, modelsOf, outdate, plateOf } from "./plates";
+import { defaultsOf, outdate, plateOf, type Room, roomsOf } from "./plates";
 import { titleOf } from "./titles";
 import { uidsOf } from "./uids";
 
@@ -163,7 +163,10 @@ class Sets {
     bed.items = bed.items.map((item) => this.#completed(item));
     bed.title = bed.name || titleOf(bed.items);
     bed.defaults = defaultsOf(quarn, bed);
-    bed.plate = plateOf(quarn, bed);
+    const rooms = roomsOf(quarn, bed);
+    const isMeantAlike = !was || modelsIn(roomsOf(quarn, was)) === modelsIn(rooms);
+    bed.plate = isMeantAlike ? (was ?? sent).plate : undefined;
+    bed.plate = plateOf(quarn, bed, rooms);
     if (was && Buffer.compare(toBinary(BedSchema, was), toBinary(BedSchema, bed)) === 0) return was;
     bed.updatedAt = now;
     if (!was || sliceKey(quarn, was) !== sliceKey(quarn, bed)) outdate(bed);
@@ -309,11 +312,13 @@ function pick<T, K extends keyof T>(from: T, ...keys: K[]): Pick<T, K> {
   return Object.fromEntries(keys.map((key) => [key, from[key]])) as Pick<T, K>;
 }
 
+const modelsIn = (rooms: readonly Room[]) => rooms.map(({ model }) => model).join();
+
 /** All that a slice depends on. */
 function sliceKey(quarn: Quarn, { settings, target, items }: Bed): string {
-  const models = modelsOf(quarn, { settings, target }).map(({ model }) => model);
+  const rooms = JSON.stringify(roomsOf(quarn, { settings, target }));
   const what = create(BedSchema);
   what.settings = settings && { ...settings, partGap: 0 };
   what.items = items.map((item) => ({ ...item, thumbnailSha256: "", registration: undefined }));
-  return `${models} ${Buffer.from(toBinary(BedSchema, what)).toString("base64")}`;
+  return `${rooms} ${Buffer.from(toBinary(BedSchema, what)).toString("base64")}`;
 }

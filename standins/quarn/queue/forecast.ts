@@ -8,6 +8,7 @@ import {
   type Printer,
   SliceState,
 } from "../../../protocol";
+import { changerOf } from "../printers/changers";
 import { blockingCodes } from "../printers/faults";
 import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
@@ -21,7 +22,9 @@ interface Lane {
   prints: MessageInitShape<typeof ForecastPrintSchema>[];
   /** When it is free for the next print; unknown after one of unknown length. */
   freeAt: number | undefined;
-  /** Plates it can free by itself. */
+  /** Nobody has to clear the plate before its next print. */
+  isClear: boolean;
+  /** How many plates its changer frees after the prints that follow. */
   plates: number;
 }
 
@@ -32,23 +35,28 @@ function takesNothing(printer: Printer): string {
   return blockingCodes(printer).length ? "Reports a fault" : "";
 }
 
-function platesOf({ plateChanger, plateClear }: Printer, isRunning: boolean): number {
-  const own = plateClear && !isRunning ? 1 : 0;
-  if (!plateChanger?.ready) return own;
-  return plateChanger.sort === ChangerSort.CLEARER ? Infinity : own + plateChanger.platesLeft;
+function platesOf({ plateChanger }: Printer): number {
+  if (!plateChanger?.ready) return 0;
+  return plateChanger.sort === ChangerSort.CLEARER ? Infinity : plateChanger.platesLeft;
 }
+
+/** The lane once a print on it has ended. */
+const freed = ({ plates }: Pick<Lane, "plates">) => ({
+  isClear: plates > 0,
+  plates: Math.max(0, plates - 1),
+});
 
 function laneOf(quarn: Quarn, printer: Printer, now: number): Lane {
   const run = quarn.machines.get(printer.id)?.run;
-  const plates = platesOf(printer, Boolean(run));
-  if (!run) return { printer, prints: [], freeAt: now, plates };
+  const plates = platesOf(printer);
+  if (!run) return { printer, prints: [], freeAt: now, isClear: printer.plateClear, plates };
   const job = quarn.jobs.get(run.jobId);
   const endsAt = now + secondsLeft(run) * 1000;
   return {
     printer,
     prints: [],
     freeAt: endsAt,
-    plates,
+    ...(run.changer === changerOf(printer) ? freed({ plates }) : { isClear: false, plates }),
     running: {
       jobId: run.jobId,
       bedId: job?.bedId ?? "",
@@ -87,7 +95,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
     const slicing = !isSliced(bed) && bed.sliceState !== SliceState.FAILED;
     const estimate = slicing ? 0 : summaryFor(bed, lane.printer.model)?.estimateSeconds;
     const seconds = estimate ? BEFORE_PRINTING + estimate : 0;
-    const plateByHand = lane.plates < 1;
+    const plateByHand = !lane.isClear;
     const ends = lane.freeAt && seconds ? lane.freeAt + seconds * 1000 : undefined;
     lane.prints.push({
       jobId,
@@ -100,7 +108,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
       plateByHand,
       orPrinterIds: [...able].filter((id) => id !== lane.printer.id),
     });
-    lane.plates = Math.max(0, lane.plates - 1);
+    Object.assign(lane, freed(lane));
     lane.freeAt = ends;
     endsAt = Math.max(endsAt, ends ?? 0);
     endsUnknown ||= !ends;

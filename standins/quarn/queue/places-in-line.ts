@@ -12,7 +12,7 @@ export const chosenFor = (quarn: Quarn, { target }: Pick<Bed, "target">): Printe
 
 /** Those of them that would print it. */
 export const takers = (quarn: Quarn, bed: Bed): Printer[] =>
-  bed.sliceState === SliceState.FAILED
+  bed.sliceState === SliceState.FAILED || bed.items.length === 0
     ? []
     : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
 

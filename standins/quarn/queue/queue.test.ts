@@ -185,3 +185,35 @@ test("a print ends when it ended, also while the computer was off", async () => 
   expect(Number(late?.startedAt) - sentAt).toBeLessThan(60_000);
   expect(quarn.printers.get(idOf("Rowan"))?.plateChangedAt).toBe(late?.endedAt);
 });
+
+test("the forecast says whose plate waits for a person, and what prints nowhere", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const printerId = idOf("Rowan");
+  const printers = client(PrinterService);
+  const queue = client(QueueService);
+  await printers.setPlateChanger({ printerId, kindId: "plate-stack" });
+  await printers.loadPlates({ printerId, plates: 2 });
+  bedOf(quarn, {}, "A1");
+  const byHand = async () => {
+    const { lanes, waiting } = await queue.forecast({});
+    return [lanes[0]?.prints.map(({ plateByHand }) => plateByHand), waiting.length];
+  };
+  await printers.setPlateClear({ printerId, clear: false });
+  await queue.enqueue({ bedIds: ["bed"], count: 4 });
+  expect(await byHand()).toEqual([[true, false, false, true], 0]);
+  await printers.setPlateClear({ printerId, clear: true });
+  expect(await byHand()).toEqual([[false, false, false, true], 0]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await byHand()).toEqual([[false, false, true], 0]);
+
+  bedOf(quarn, { items: [], sliceState: SliceState.UNSPECIFIED, summary: undefined });
+  const why = "It has no parts on it";
+  expect((await queue.forecast({})).waiting).toMatchObject([{ why }, { why }, { why }]);
+  const { jobs } = await queue.listQueue({});
+  expect(jobs.slice(1).map(({ lines, waiting }) => [lines, waiting])).toEqual([
+    [[], why],
+    [[], why],
+    [[], why],
+  ]);
+});

@@ -1,40 +1,42 @@
 import { equals } from "@bufbuild/protobuf";
-import { BedPlateSchema, SliceState } from "../../../protocol";
-import { modelsOf, outdate, plateOf } from "../beds/plates";
-import { changerSettings } from "../printers/changers";
+import { type Bed, BedPlateSchema } from "../../../protocol";
+import { type Offer, offersOf, outdate, plateOf, roomsIn } from "../beds/plates";
 import type { Quarn } from "../quarn";
 import { summaryFor } from "./fit";
 
-/** All of the printers that beds are laid out and sliced for. */
-const fleet = (quarn: Quarn) =>
-  quarn.printers
-    .list()
-    .map((printer) => {
-      const settings = changerSettings(quarn, printer).map(({ key, values }) => [key, values]);
-      return JSON.stringify([printer.id, printer.model, Boolean(printer.broken), settings]);
-    })
-    .join("\n");
+const roomsWith = (offers: readonly Offer[], bed: Bed) =>
+  roomsIn(offers, bed).map((room) => JSON.stringify(room));
 
-function refit(quarn: Quarn): void {
+const isKnown = ({ variants, summary }: Bed, model: string) =>
+  summary?.model === model || variants.some((variant) => variant.model === model);
+
+function refit(quarn: Quarn, before: readonly Offer[], now: readonly Offer[]): void {
+  // A printer that is marked broken has the same room once it is mended.
+  const mended = (offers: readonly Offer[]) => offers.map((one) => ({ ...one, isBroken: false }));
+  const [old, later] = [mended(before), mended(now)];
   for (const bed of quarn.beds.list()) {
-    const plate = plateOf(quarn, bed);
-    const next = { ...bed, plate };
-    const isSliced = bed.sliceState === SliceState.READY && !bed.stale;
-    const unsliced = modelsOf(quarn, bed).some(({ model }) => !summaryFor(bed, model));
-    if (isSliced && unsliced) outdate(next);
-    else if (bed.plate && equals(BedPlateSchema, bed.plate, plate)) continue;
+    const rooms = roomsIn(now, bed);
+    const next = { ...bed, plate: plateOf(quarn, bed, rooms) };
+    const isSame = bed.plate && equals(BedPlateSchema, bed.plate, next.plate);
+    const known = new Set(roomsWith(old, bed));
+    const isUnchecked =
+      rooms.some(({ model }) => !isKnown(bed, model)) ||
+      !rooms.some(({ model }) => summaryFor(bed, model)) ||
+      roomsWith(later, bed).some((room) => !known.has(room));
+    if (bed.items.length > 0 && isUnchecked) outdate(next);
+    else if (isSame) continue;
     quarn.beds.put(next);
   }
 }
 
 /** Beds that may go to any printer fit a new one too, and keep clear what its plate changer needs. */
 export function followFleet(quarn: Quarn): void {
-  let known = fleet(quarn);
+  let known = offersOf(quarn);
   quarn.records.follow((touched) => {
     if (!touched.has("printers") && !touched.has("changer kinds")) return;
-    const now = fleet(quarn);
-    if (now === known) return;
+    const now = offersOf(quarn);
+    if (JSON.stringify(now) === JSON.stringify(known)) return;
+    refit(quarn, known, now);
     known = now;
-    refit(quarn);
   });
 }

@@ -1,11 +1,5 @@
-import {
-  type Bed,
-  type BedItem,
-  type Job,
-  JobState,
-  type Printer,
-  type SliceSummary,
-} from "../../../protocol";
+import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../../protocol";
+import { turnedBox } from "../beds/turned-box";
 import { changerOf } from "../printers/changers";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
@@ -15,20 +9,9 @@ import { queued } from "./order";
 import { chosenFor, takers } from "./places-in-line";
 import { filesOf } from "./prints-kept";
 
-/** How high a part's box stands as the part is turned. */
-function heightOf({ mesh, rotation }: BedItem): number {
-  const { x = 0, y = 0, z = 0 } = mesh ?? {};
-  const turn = { x: 0, y: 0, z: 0, w: 1, ...rotation };
-  return (
-    Math.abs(2 * (turn.x * turn.z - turn.w * turn.y)) * x +
-    Math.abs(2 * (turn.y * turn.z + turn.w * turn.x)) * y +
-    Math.abs(1 - 2 * (turn.x ** 2 + turn.y ** 2)) * z
-  );
-}
-
 /** How many layers a bed prints in, by its highest part. */
 export function layersOf(bed: Bed): number {
-  const height = Math.max(1, ...bed.items.map(heightOf));
+  const height = Math.max(1, ...bed.items.map((item) => turnedBox(item).z));
   return Math.ceil(height / fillingOf(bed).layer - 0.001);
 }
 

@@ -17,7 +17,7 @@ import { brimAround } from "./brim";
 import type { PrinterModel } from "./catalog";
 import { type Cut, cutOut } from "./cutting";
 import { lineOfPreset } from "./filaments";
-import { type Filling, filledWith, fillingOf, presetProblem, processOf } from "./presets";
+import { type Filling, filledWith, fillingOf, processOf } from "./presets";
 import { type Reviewed, review, rounded } from "./review";
 import { warningsOf } from "./warnings";
 
@@ -38,7 +38,7 @@ export interface Sliced {
   /** A ReviewGeometry. */
   review: Uint8Array;
   warning: string;
-  /** What it comes to on a printer; fails with a sentence when it cannot be printed there. */
+  /** What it comes to on a printer. */
   summaryFor(printer: PrinterModel): MessageInitShape<typeof SliceSummarySchema>;
 }
 
@@ -71,7 +71,7 @@ interface Printed {
 
 /** Slices a bed. Others get their turn between the steps. */
 export async function slicePlate(plate: Plate): Promise<Sliced> {
-  const { bed, catalog, tower } = plate;
+  const { bed, tower } = plate;
   const { settings } = bed;
   const tools = await openWorkshop();
   const parts: Printed[] = [];
@@ -126,27 +126,23 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
       }),
     ),
     warning: warningsOf(plate, material, parts).join(" "),
-    summaryFor: (printer) => {
-      const problem = presetProblem(catalog, bed, printer.model);
-      if (problem) throw new Error(problem);
-      return {
-        model: printer.model,
-        process: `${processOf(bed)} @BBL ${printer.model}`,
-        material,
-        color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
-        grams: rounded(filaments.reduce((sum, { grams }) => sum + grams, 0)),
-        estimateSeconds: Math.round(BEFORE + printing / printer.pace),
-        review: {
-          supportsRead: true,
-          itemSupports: parts
-            .filter(({ reviewed }) => reviewed.lines.length > 0)
-            .map(({ item }) => ({ objectId: item.id, name: item.name })),
-          findings: findings.map(({ cellMm: _, cells: __, ...finding }) => finding),
-        },
-        parts: partsOf(bed.items),
-        filaments,
-      };
-    },
+    summaryFor: (printer) => ({
+      model: printer.model,
+      process: `${processOf(bed)} @BBL ${printer.model}`,
+      material,
+      color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
+      grams: rounded(filaments.reduce((sum, { grams }) => sum + grams, 0)),
+      estimateSeconds: Math.round(BEFORE + printing / printer.pace),
+      review: {
+        supportsRead: true,
+        itemSupports: parts
+          .filter(({ reviewed }) => reviewed.lines.length > 0)
+          .map(({ item }) => ({ objectId: item.id, name: item.name })),
+        findings: findings.map(({ cellMm: _, cells: __, ...finding }) => finding),
+      },
+      parts: partsOf(bed.items),
+      filaments,
+    }),
   };
 }
 

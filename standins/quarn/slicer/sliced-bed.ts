@@ -8,7 +8,7 @@ import {
   type SliceSummary,
   SliceSummarySchema,
 } from "../../../protocol";
-import { modelsOf } from "../beds/plates";
+import { roomsOf } from "../beds/plates";
 import type { Quarn } from "../quarn";
 import { DEPTH } from "./cutting";
 import { catalogOf } from "./presets";
@@ -18,23 +18,26 @@ import { slicedApart } from "./threads";
 const variantOf = (summary: SliceSummary) =>
   create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
 
+const failedFor = (model: string) =>
+  create(BedVariantSchema, { model, sliceState: SliceState.FAILED });
+
 /** A slice as it is kept. */
-export type SlicedBed = Pick<Outcome, "marks" | "places" | "warning"> & {
+export type SlicedBed = Pick<Outcome, "marks" | "places" | "warning" | "unfit"> & {
   /** For each of the printers that it was made for. */
   summaries: SliceSummary[];
 };
 
-/** Slices a bed and keeps the files; fails with a sentence when it cannot be printed. */
+/** Slices a bed and keeps the files; fails with a sentence when no printer can print it. */
 export async function sliceNow(
   quarn: Quarn,
   bed: Bed,
-  printers = modelsOf(quarn, bed),
+  rooms = roomsOf(quarn, bed),
 ): Promise<SlicedBed> {
   const files = new Map<string, Uint8Array>();
   for (const { previewSha256, volumes } of bed.items)
     for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
       if (sha256 && !files.has(sha256)) files.set(sha256, await quarn.blobs.read(sha256));
-  const order = { bed, catalog: catalogOf(quarn).value, printers, files };
+  const order = { bed, catalog: catalogOf(quarn).value, rooms, files };
   const { mesh, picture, review, summaries, ...told } = await slicedApart(order);
   const meshSha256 = await quarn.blobs.put(mesh);
   const thumbnailSha256 = await quarn.blobs.put(picture);
@@ -80,7 +83,7 @@ export function keepSlice(
   quarn: Quarn,
   bedId: string,
   slice: Slice,
-  { summaries, places }: SlicedBed,
+  { summaries, places, unfit }: SlicedBed,
 ): void {
   const now = quarn.beds.get(bedId);
   if (!now) return;
@@ -93,6 +96,9 @@ export function keepSlice(
     sliceError: "",
     sliceId: slice.id,
     summary: summaries[0],
-    variants: summaries.length > 1 ? summaries.map(variantOf) : [],
+    variants:
+      summaries.length + unfit.length > 1
+        ? [...summaries.map(variantOf), ...unfit.map(failedFor)]
+        : [],
   });
 }

@@ -1,19 +1,18 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
 import { type Bed, SliceSchema, SliceState, TaskKind, TaskState } from "../../../protocol";
-import { modelsOf } from "../beds/plates";
+import { type Room, roomsOf } from "../beds/plates";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
-import type { PrinterModel } from "./catalog";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
 const PER_PART_MS = 900;
 
-/** Slices beds one after another, the one changed last first. */
+/** Slices beds one after another: first those that are queued, then the one changed last. */
 class Slicer {
   readonly #quarn: Quarn;
   #busy = false;
@@ -57,7 +56,9 @@ class Slicer {
     return this.#quarn.beds
       .list()
       .filter((bed) => bed.sliceState === SliceState.PENDING && bed.items.length > 0)
-      .sort((a, b) => Number(b.updatedAt - a.updatedAt));
+      .sort(
+        (a, b) => Number(b.queued > 0) - Number(a.queued > 0) || Number(b.updatedAt - a.updatedAt),
+      );
   }
 
   async #work(): Promise<void> {
@@ -86,12 +87,12 @@ class Slicer {
       });
     });
     tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
-    const models = modelsOf(quarn, bed);
+    const rooms = roomsOf(quarn, bed);
     let sliced: Promise<SlicedBed> | undefined;
     try {
-      for (const [i, model] of models.entries()) {
-        await this.#sliceFor(bed, model, i, async () => {
-          sliced ??= sliceNow(quarn, bed, models);
+      for (const [i, room] of rooms.entries()) {
+        await this.#sliceFor(bed, room, i, async () => {
+          sliced ??= sliceNow(quarn, bed, rooms);
           await sliced;
         });
         if (this.#ended) return;
@@ -122,12 +123,7 @@ class Slicer {
     });
   }
 
-  #sliceFor(
-    bed: Bed,
-    model: PrinterModel,
-    before: number,
-    slice: () => Promise<void>,
-  ): Promise<void> {
+  #sliceFor(bed: Bed, { model }: Room, before: number, slice: () => Promise<void>): Promise<void> {
     const quarn = this.#quarn;
     const whole = Math.min(LONGEST_MS, SHORTEST_MS + bed.items.length * PER_PART_MS);
     // What was read for the first printer serves for the others.
@@ -137,7 +133,7 @@ class Slicer {
       kind: TaskKind.SLICE,
       name: bed.title,
       bedId: bed.id,
-      model: model.model,
+      model,
       expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
     };
     const work = async ({ takes }: Work) => {
