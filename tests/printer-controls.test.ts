@@ -129,7 +129,7 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   });
 });
 
-test("an end G-code that is refused stays as it was written", async () => {
+test("an end G-code stays when it is refused, and while another kind of changer is looked at", async () => {
   const { window } = app;
   await open("Alder");
   const end = window.getByRole("textbox", { name: "End G-code" });
@@ -141,7 +141,17 @@ test("an end G-code that is refused stays as it was written", async () => {
   await window.getByText("The kit is busy").waitFor();
   expect(await end.inputValue()).toBe("G28");
   await save.click();
-  await window.getByRole("button", { name: "Use the kind’s" }).click();
+  const theKinds = window.getByRole("button", { name: "Use the kind’s" });
+  await theKinds.waitFor();
+
+  // Who looks at another kind finds it again.
+  const kind = window.getByRole("combobox", { name: "Plate changer" });
+  const before = await kind.inputValue();
+  await kind.selectOption({ label: "None" });
+  await end.waitFor({ state: "detached" });
+  await kind.selectOption(before);
+  await expect.poll(() => end.inputValue()).toBe("G28");
+  await theKinds.click();
   await expect.poll(() => end.inputValue()).toMatch(/pushed out/);
 });
 

@@ -130,6 +130,15 @@ test("every setting is there again after a restart", async () => {
   await page().getByRole("option", { name: "Sweeper" }).waitFor();
 });
 
+test("a key that is forgotten leaves the new one that is typed", async () => {
+  await open("Watching prints");
+  const key = control("textbox", "A new OpenRouter key");
+  await key.fill("sk-or-v1-another");
+  await page().getByRole("button", { name: "Forget it" }).click();
+  await page().getByText("…0042").waitFor({ state: "detached" });
+  expect(await control("textbox", "OpenRouter key").inputValue()).toBe("sk-or-v1-another");
+});
+
 async function watchingState() {
   return [
     await control("switch", "Watch prints").getAttribute("aria-checked"),

@@ -50,12 +50,29 @@ export function changing<Name extends Optional>(
     );
 }
 
+/**
+ * Changes the materials' print defaults; gives how many beds are sliced again because of it. The
+ * server takes the whole list, so the change is made to its newest one: another computer may have
+ * changed another material since.
+ */
+export type ChangeDefaults = (
+  to: (defaults: MaterialDefault[]) => MaterialDefault[],
+) => Promise<number>;
+
 export function changingDefaults(
   shown: Pick<Reader<GetSettingsResponse>, "change">,
-): Change<MaterialDefault[]> {
-  return (to, send) =>
-    shown.change(
+): ChangeDefaults {
+  return async (to) => {
+    let beds = 0;
+    await shown.change(
       (all) => ({ ...all, materialDefaults: to(all.materialDefaults) }),
-      () => inTurn.materialDefaults(send),
+      () =>
+        inTurn.materialDefaults(async () => {
+          const { materialDefaults } = await settings.getSettings({});
+          const defaults = to(materialDefaults);
+          beds = (await settings.setMaterialDefaults({ defaults })).resliced;
+        }),
     );
+    return beds;
+  };
 }

@@ -1,15 +1,29 @@
 import { track } from "../../data/analytics.svelte";
+import type { Editor } from "../../editor/editor";
 import { editorFor } from "../../editor/editors";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { EntryAsked } from "../shelf.svelte";
 
 /** Makes a bed with these parts on, laid out where they fit, and gives its route. */
-export async function newBedOfParts(parts: EntryAsked[]): Promise<string> {
+export const newBedOfParts = (parts: EntryAsked[]): Promise<string> =>
+  newBedWith(({ incoming }) => incoming.addEntries(parts));
+
+/** Makes a bed, has `fill` put something on it, and gives its route. It goes again if nothing came. */
+export async function newBedWith(fill: (editor: Editor) => Promise<void>): Promise<string> {
   const { bed } = await beds.createBed({});
   track("bed_made");
-  const id = bed?.id ?? "";
-  await editorFor(id).incoming.addEntries(parts);
+  const { id = "", groupId = "", version = 0 } = bed ?? {};
+  const editor = editorFor(id);
+  try {
+    await fill(editor);
+  } catch (failure) {
+    const isEmpty = editor.document.plates.every(({ items }) => items.length === 0);
+    // Nobody waits for it: it is sent until a server that is away is back.
+    if (isEmpty)
+      beds.saveSets({ what: "deleted the bed", sets: [{ groupId, version }] }).catch(() => {});
+    throw failure;
+  }
   await live.refreshBeds([id]);
   return `/bed/${id}`;
 }

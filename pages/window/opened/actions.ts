@@ -1,6 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { NewPartSchema } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
+import type { Editor } from "../../editor/editor";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Look } from "./opened.svelte";
@@ -8,12 +9,18 @@ import type { Look } from "./opened.svelte";
 // What can be done with an opened file. Each gives the route on which its result is seen.
 
 export async function newBed(looks: Look[]): Promise<string> {
-  const { bed } = await beds.createBed({});
-  track("bed_made");
-  return addToBed(looks, bed?.id ?? "");
+  const { newBedWith } = await import("../../library/parts/new-bed");
+  return newBedWith((editor) => put(looks, editor));
 }
 
 export async function addToBed(looks: Look[], bedId: string): Promise<string> {
+  const { editorFor } = await import("../../editor/editors");
+  await put(looks, editorFor(bedId));
+  await live.refreshBeds([bedId]);
+  return `/bed/${bedId}`;
+}
+
+async function put(looks: Look[], { incoming, document }: Editor): Promise<void> {
   const parts = looks.flatMap(({ file: { file } }) =>
     file
       ? {
@@ -24,12 +31,8 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
   );
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
-  const { editorFor } = await import("../../editor/editors");
-  const editor = editorFor(bedId);
-  await editor.incoming.add(parts, name);
-  await editor.document.allSaved();
-  await live.refreshBeds([bedId]);
-  return `/bed/${bedId}`;
+  await incoming.add(parts, name);
+  await document.allSaved();
 }
 
 export async function importAsBeds({ file: { file } }: Look): Promise<string> {
