@@ -188,6 +188,8 @@ export interface UpdateState {
   version: string;
   /** Only a copy that was installed does. */
   updatesItself: boolean;
+  /** The system wants a password for it, so it waits until somebody asks for it here. */
+  asksPassword: boolean;
   /** The version that waits to be installed; empty when none. */
   ready: string;
   checking: boolean;

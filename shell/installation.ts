@@ -11,6 +11,13 @@ export function installed(): boolean {
   return surroundings.platform === "darwin" ? app.isInApplicationsFolder() : app.isPackaged;
 }
 
+/**
+ * Whether replacing this build takes the person's password, as with a package of the system. An image
+ * replaces itself.
+ */
+export const updateAsksPassword = () =>
+  installed() && surroundings.platform === "linux" && !process.env.APPIMAGE;
+
 /** A file or folder of this person's data. */
 export const userFile = (...names: string[]) => join(app.getPath("userData"), ...names);
 

@@ -49,12 +49,17 @@ function ask(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
   return asking[leaving];
 }
 
-async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
+/** Gives the pages the time it takes to save their work, and tells whether all of it is. */
+export async function saved(isLost = isUnsaved): Promise<boolean> {
   const until = clock.now() + LONGEST_MS;
   while (isLost() && clock.now() < until) {
     await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
   }
-  if (!isLost()) return true;
+  return !isLost();
+}
+
+async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
+  if (await saved(isLost)) return true;
   const { as, buttons } = QUESTIONS[leaving];
   const { response } = await dialog.showMessageBox({
     type: "warning",

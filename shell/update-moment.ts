@@ -1,9 +1,13 @@
 import { rm } from "node:fs/promises";
 import { powerMonitor } from "electron";
 import { readJson, replaceFile } from "./files";
-import { userFile } from "./installation";
+import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
-import { isUnsaved } from "./unsaved";
+import { startPrograms } from "./mode";
+import { openWindow } from "./opening";
+import { pageWindow } from "./pages";
+import { endPrograms } from "./server/programs";
+import { isUnsaved, saved } from "./unsaved";
 import type { UpdateMoment } from "./updates";
 
 /** Left for the next start when the application restarts to install an update. */
@@ -26,8 +30,22 @@ export const updateMoment: UpdateMoment = {
       return false;
     }
   },
-  restarting: () => replaceFile(marker(), JSON.stringify({ open: windowClosedFor() === 0 })),
-  staying: () => rm(marker(), { force: true }),
+  async restarting() {
+    const open = windowClosedFor() === 0;
+    // Without the note the next start opens the window, and that will do.
+    await replaceFile(marker(), JSON.stringify({ open })).catch(() => {});
+    // A package is replaced while the application runs, which then ends as it always does.
+    if (updateAsksPassword()) return;
+    // Other installers soon end whatever runs of the old version. Until then nothing more is typed.
+    pageWindow("window")?.hide();
+    await saved();
+    await endPrograms();
+  },
+  async staying() {
+    const { open } = (await restarted()) ?? {};
+    startPrograms();
+    if (open) openWindow();
+  },
 };
 
 /** The marker of a restart for an update; it counts for one start. */

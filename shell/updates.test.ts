@@ -14,10 +14,11 @@ let moment: { [Name in keyof UpdateMoment]: ReturnType<typeof vi.fn> };
 let updates: typeof import("./updates");
 
 /** A run of its own, an hour after its start, with a person at the computer. */
-async function start(packaged = true) {
+async function start(packaged = true, platform: NodeJS.Platform = "win32") {
   vi.resetModules();
+  vi.clearAllTimers();
   const { surroundings } = await import("./surroundings");
-  surroundings.packaged = packaged;
+  Object.assign(surroundings, { packaged, platform });
   updates = await import("./updates");
   updates.startUpdates(moment as unknown as UpdateMoment, () => {});
 }
@@ -71,6 +72,26 @@ test("an update waits until nobody is disturbed and no print is being sent", asy
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(moment.restarting).toHaveBeenCalledOnce();
   expect(updater.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);
+});
+
+test("where the system wants a password, an update waits for somebody who asks and is there", async () => {
+  await start(true, "linux");
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  downloaded();
+  moment.windowClosedFor.mockReturnValue(10 * MINUTE);
+  moment.away.mockReturnValue(10 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  await updates.updateNow();
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  moment.away.mockReturnValue(0);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).toHaveBeenCalledTimes(1);
+  updater.emit("error", new Error("no password"));
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).toHaveBeenCalledTimes(1);
+  await updates.updateNow();
+  expect(updater.quitAndInstall).toHaveBeenCalledTimes(2);
 });
 
 test("whoever asks gets it at once, or as soon as it is there", async () => {

@@ -3,7 +3,7 @@ import type { AppUpdater } from "electron-updater";
 import type { UpdateState } from "../bridge/records";
 import { track } from "./analytics";
 import { messageOf } from "./forwarding/network-errors";
-import { installed } from "./installation";
+import { installed, updateAsksPassword } from "./installation";
 import { clock } from "./surroundings";
 import { systemUpdater } from "./system-updater";
 
@@ -15,7 +15,7 @@ export interface UpdateMoment {
   away(): number;
   /** Whether a print is being sent to its printer. */
   busy(): Promise<boolean>;
-  /** Notes what the next start must know. */
+  /** Notes what the next start must know, and ends what the installation would cut off. */
   restarting(): Promise<void>;
   /** The restart does not come after all. */
   staying(): Promise<void>;
@@ -25,6 +25,8 @@ const FIRST_CHECK = 30_000;
 const CHECK_EVERY = 60 * 60_000;
 const TRY_EVERY = 60_000;
 const QUIET_FOR = 10 * 60_000;
+/** Whoever used the computer this lately sees a window that asks for a password. */
+const THERE_FOR = 60_000;
 
 /** What the pages are told of the next version, beside today's. */
 let told = { ready: "", checking: false, checkedAt: 0, error: "" };
@@ -33,6 +35,8 @@ const now = {
   /** The person wants the newest version as soon as it is there. */
   asked: false,
   installing: false,
+  /** An installation that failed is not tried again in this run. */
+  tried: false,
 };
 
 /** Those who are told of an update on its way, or have a say in it. */
@@ -62,6 +66,7 @@ export function onReady(step: () => void) {
 export const updateState = (): UpdateState => ({
   version: app.getVersion(),
   updatesItself: installed(),
+  asksPassword: updateAsksPassword(),
   ...told,
 });
 
@@ -105,7 +110,12 @@ function updater(): AppUpdater {
 function failed(error: unknown) {
   // Another day's update must not interrupt whoever asked for this one.
   now.asked = false;
-  if (now.installing) others.moment?.staying().catch(() => {});
+  if (now.installing) {
+    now.installing = false;
+    // Whoever did not give the password may ask for the update again.
+    now.tried = !updateAsksPassword();
+    others.moment?.staying().catch(() => {});
+  }
   change({ checking: false, error: messageOf(error) });
 }
 
@@ -119,11 +129,17 @@ export async function checkForUpdates(): Promise<void> {
   }
 }
 
-const canInstall = () => told.ready !== "" && !now.installing && others.mayInstall();
+const canInstall = () => told.ready !== "" && !now.tried && others.mayInstall() && canAskPassword();
+
+/** Until the password is given the whole application stands still, so somebody has to be there. */
+const canAskPassword = () => !updateAsksPassword() || (others.moment?.away() ?? 0) < THERE_FOR;
 
 async function tryInstalling() {
   const { moment } = others;
-  const disturbsNobody = moment && Math.max(moment.windowClosedFor(), moment.away()) >= QUIET_FOR;
+  const disturbsNobody =
+    !updateAsksPassword() &&
+    moment &&
+    Math.max(moment.windowClosedFor(), moment.away()) >= QUIET_FOR;
   if (now.asked || disturbsNobody) await installAsked();
 }
 
@@ -133,12 +149,12 @@ export async function installAsked(): Promise<void> {
   if (moment && canInstall() && !(await moment.busy())) await installUpdate();
 }
 
-/** Ends the application, installs what was downloaded, and starts again. It is tried once a run. */
+/** Ends the application, installs what was downloaded, and starts again. */
 export async function installUpdate(): Promise<void> {
   if (!canInstall()) return;
+  now.tried = true;
   now.installing = true;
   await others.leaving().catch(() => {});
-  // Without the note the next start opens the window, and that will do.
   await others.moment?.restarting().catch(() => {});
   try {
     updater().quitAndInstall(true, true);

@@ -38,9 +38,9 @@ export async function startServices() {
   await fitServices();
 }
 
-async function fitServices() {
-  const record = config();
-  if (isHost(record)) {
+/** Has the server program run as the record calls for. */
+export function startPrograms() {
+  if (isHost(config())) {
     // An agent of the quarn before goes; the host's own follows its announcement.
     if (!hostRuns()) stopAgent();
     startHost(hosted);
@@ -49,6 +49,11 @@ async function fitServices() {
     stopHost();
     restartAgent();
   }
+}
+
+async function fitServices() {
+  const record = config();
+  startPrograms();
   if (record.account && record.token) await startHeartbeat(record);
   else stopHeartbeat();
   // Last, as everything else works without the command line.

@@ -4,6 +4,10 @@ import type { Look } from "../data/looks";
 /** What there is to say of a copy that was not installed. */
 export const NOT_BY_ITSELF = "This copy of quarn was not installed, so it does not update itself";
 
+/** What there is to say where the system wants a password for each update. */
+export const ASKS_PASSWORD =
+  "Updates this copy of quarn when you ask for it, as this system wants your password for that.";
+
 export function updateStanding({ ready, checking, checkedAt }: UpdateState): Look {
   if (ready) return { label: "Update ready", tone: "blue" };
   if (checking) return { label: "Checking", tone: "blue" };
