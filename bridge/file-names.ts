@@ -1,6 +1,18 @@
 /** Which files are parts, and which can be opened: told by the end of a name or a path. */
 export const PART_EXTENSIONS = ["stl", "obj", "3mf", "step", "stp", "amf", "glb", "gltf", "fbx"];
 
+/** What Linux calls the kinds of files that a file manager may offer to open here. */
+export const MIME_TYPES = {
+  stl: "model/stl",
+  obj: "model/obj",
+  "3mf": "model/3mf",
+  step: "model/step",
+  amf: "application/x-amf",
+  glb: "model/gltf-binary",
+  gltf: "model/gltf+json",
+  scad: "application/x-openscad",
+};
+
 /** The same kinds, as a person reads them. */
 export const PART_KINDS = "STL, OBJ, 3MF, STEP, AMF, glTF and FBX";
 

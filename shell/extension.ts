@@ -1,16 +1,16 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import { app } from "electron";
 import { unzipSync } from "fflate";
 import type { ExtensionState } from "../bridge/records";
 import { discard } from "./discard";
-import { readJson, replaceFile } from "./files";
+import { readJson, replaceFile, replaceFolder } from "./files";
 import { inWords, messageOf } from "./forwarding/network-errors";
 import { APP_ID, installed, userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
-import { binary } from "./server/binary";
+import { lasting } from "./lasting";
 import { EXTENSION_ID, extensionFeed } from "./services";
 import { clock, surroundings } from "./surroundings";
 
@@ -83,7 +83,7 @@ async function registerHost(): Promise<string[]> {
   const manifest = jsonText({
     name: APP_ID,
     description: "quarn, for its browser extension",
-    path: binary(),
+    path: await lasting("bin", "quarn"),
     type: "stdio",
     allowed_origins: [`chrome-extension://${EXTENSION_ID}/`],
   });
@@ -171,21 +171,6 @@ async function unpack(archive: Uint8Array, folder: string) {
     await mkdir(dirname(file), { recursive: true });
     await writeFile(file, content);
   }
-}
-
-/** A browser that uses the folder finds the old one or the new one, as a whole. */
-async function replaceFolder(folder: string, fresh: string) {
-  const old = `${folder}.old`;
-  await rm(old, { recursive: true, force: true });
-  const replaces = existsSync(folder);
-  if (replaces) await rename(folder, old);
-  try {
-    await rename(fresh, folder);
-  } catch (error) {
-    if (replaces) await rename(old, folder);
-    throw error;
-  }
-  await rm(old, { recursive: true, force: true });
 }
 
 /** When the extension was last heard of. The server program writes it down. */

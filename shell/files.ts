@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { objectIn } from "./json";
@@ -35,6 +36,21 @@ export async function replaceNow(path: string, content: string | Uint8Array, mod
     await rm(unfinished, { force: true }).catch(() => {});
     throw error;
   }
+}
+
+/** Puts a fresh folder in a folder's place: who uses that finds the old one or the new one, as a whole. */
+export async function replaceFolder(folder: string, fresh: string) {
+  const old = `${folder}.old`;
+  await rm(old, { recursive: true, force: true });
+  const replaces = existsSync(folder);
+  if (replaces) await rename(folder, old);
+  try {
+    await rename(fresh, folder);
+  } catch (error) {
+    if (replaces) await rename(old, folder);
+    throw error;
+  }
+  await rm(old, { recursive: true, force: true });
 }
 
 /** The object that a JSON file holds; nothing when the file is missing or broken. */

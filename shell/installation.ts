@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { app } from "electron";
+import { image } from "./image";
 import { surroundings } from "./surroundings";
 
 /** What the application is called among all others. */
@@ -16,7 +17,7 @@ export function installed(): boolean {
  * replaces itself.
  */
 export const updateAsksPassword = () =>
-  installed() && surroundings.platform === "linux" && !process.env.APPIMAGE;
+  installed() && surroundings.platform === "linux" && !image();
 
 /** A file or folder of this person's data. */
 export const userFile = (...names: string[]) => join(app.getPath("userData"), ...names);

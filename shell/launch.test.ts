@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, test } from "vitest";
 import { filesIn, linkIn, openingAt, routeOf, type Start } from "./launch";
 
@@ -40,10 +41,13 @@ test.each([
 
 test("a launch names files relative to where it was made", () => {
   const folder = mkdtempSync(join(tmpdir(), "quarn-launch-"));
-  for (const name of ["box.STL", "notes.txt", "-odd.stl"]) writeFileSync(join(folder, name), "");
+  for (const name of ["box.STL", "my box #1.3mf", "notes.txt", "-odd.stl"])
+    writeFileSync(join(folder, name), "");
   mkdirSync(join(folder, "folder.stl"));
   const args = [".", "box.STL", "-odd.stl", "notes.txt", "gone.stl", "folder.stl", "quarn://a"];
   expect(filesIn(args, folder)).toEqual([join(folder, "box.STL")]);
+  const { href } = pathToFileURL(join(folder, "my box #1.3mf"));
+  expect(filesIn([href, "file://elsewhere/box.stl"], "/")).toEqual([join(folder, "my box #1.3mf")]);
   expect(linkIn([...args, "quarn://b"])).toBe("quarn://a");
   rmSync(folder, { recursive: true });
 });

@@ -1,7 +1,9 @@
 import { statSync } from "node:fs";
 import { basename, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
+import { startedBy } from "./image";
 import { ONSHAPE } from "./services";
 
 /** Passed by the system when it starts the application at login. */
@@ -14,9 +16,9 @@ export interface Launch {
   folder: string;
 }
 
-/** How this process was launched. An image is mounted at another place in every run. */
+/** How this process was launched. */
 export const thisLaunch = (): Launch => ({
-  program: process.env.APPIMAGE || process.execPath,
+  program: startedBy(),
   args: process.argv.slice(1),
   folder: process.cwd(),
 });
@@ -30,8 +32,19 @@ export const linkIn = (args: string[]): string => args.find(isLink) ?? "";
 export const filesIn = (args: string[], folder: string): string[] =>
   args
     .filter((argument) => !argument.startsWith("-") && !isLink(argument))
-    .map((argument) => resolve(folder, argument))
+    .map((argument) => resolve(folder, pathOf(argument)))
     .filter((path) => isOpenable(basename(path)) && isFile(path));
+
+/** File managers hand over addresses. */
+function pathOf(argument: string): string {
+  if (!argument.startsWith("file://")) return argument;
+  try {
+    return fileURLToPath(argument);
+  } catch {
+    // It lies on another computer.
+    return "";
+  }
+}
 
 const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
 

@@ -5,7 +5,7 @@ import { config, followConfig, isConfigured, isHost, loadConfig, openToken } fro
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endTries } from "./forwarding/tries";
-import { APP_ID } from "./installation";
+import { APP_ID, installed } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
@@ -25,6 +25,7 @@ import { makeTray } from "./tray";
 import { restarted, updateMoment } from "./update-moment";
 import { startUpdates } from "./updates";
 import { followed, startHostAhead, startServices } from "./which-quarn";
+import { lacksX11, ON_X11 } from "./x11";
 
 const launch = thisLaunch();
 
@@ -39,14 +40,18 @@ app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
 // The hidden panel raises notifications.
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 
-if (app.requestSingleInstanceLock({ ...launch })) {
+if (!app.requestSingleInstanceLock({ ...launch })) {
+  app.quit();
+} else if (installed() && lacksX11(launch.args)) {
+  // As when an image is opened by itself rather than from the menu.
+  launchAgain({ ...launch, args: [ON_X11, ...launch.args] });
+  app.exit();
+} else {
   listen();
   loadConfig();
   startHostAhead();
   const kept = readKept();
   app.whenReady().then(() => start(kept));
-} else {
-  app.quit();
 }
 
 function listen() {
@@ -106,7 +111,7 @@ async function start(kept: ReturnType<typeof readKept>) {
   // What the window does not need would hold it up: both are made in this one thread.
   await windowLoaded();
   await attempt("tray", makeTray);
-  await attempt("registration", register);
+  void attempt("registration", register);
   await attempt("onshape", startOnshape);
   allowAgent();
   void linkCommand();

@@ -1,10 +1,14 @@
 import { spawn } from "node:child_process";
-import { app, autoUpdater } from "electron";
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { app, autoUpdater, shell } from "electron";
 import { flushAnalytics } from "./analytics";
 import { stopClientApi } from "./client-api";
+import { image } from "./image";
 import type { Launch } from "./launch";
 import { leave } from "./pages";
 import { endPrograms } from "./server/programs";
+import { surroundings } from "./surroundings";
 import { mayQuit } from "./unsaved";
 
 let programsEnded = false;
@@ -26,7 +30,7 @@ export function followQuitting() {
   });
   app.on("will-quit", (event) => {
     stopClientApi();
-    if (programsEnded) return;
+    if (programsEnded) return removeShortcut();
     // Windows would cut them off with the application, in the middle of what they write.
     event.preventDefault();
     void endPrograms().then(() => {
@@ -36,12 +40,27 @@ export function followQuitting() {
   });
 }
 
+/**
+ * Takes Electron's own program out of the start menu of Windows, where it puts itself for the sake of
+ * its notifications. An installed build has its own place there.
+ */
+function removeShortcut() {
+  if (surroundings.platform !== "win32" || app.isPackaged) return;
+  const menu = join(app.getPath("appData"), "Microsoft/Windows/Start Menu/Programs");
+  const shortcut = join(menu, "Electron.lnk");
+  try {
+    if (shell.readShortcutLink(shortcut).target === process.execPath) rmSync(shortcut);
+  } catch {
+    // There is none.
+  }
+}
+
 /** Waits for the process that its first argument names, and becomes the program of the others. */
 const AFTERWARDS = 'while kill -0 "$0" 2>/dev/null; do sleep 0.1; done; exec "$@"';
 
 /** Has a launch that came while the application ends happen after that. */
 export function launchAgain({ program, args, folder }: Launch) {
-  if (process.env.APPIMAGE) {
+  if (image()) {
     // Electron's own way leaves the program no right to mount the image that it is in.
     const command = ["-c", AFTERWARDS, String(process.pid), program, ...args];
     spawn("sh", command, { cwd: folder, detached: true, stdio: "ignore" }).unref();

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ClientUpdateState } from "../protocol";
@@ -28,7 +28,11 @@ const kept = (name: string) => join(folder, "quarn", name);
 const info = () => soon(() => app.window.evaluate(() => window.quarn.info()));
 
 async function open() {
-  const env = { ...services.environment, HOME: folder, XDG_CONFIG_HOME: folder };
+  const env = {
+    ...{ ...services.environment, HOME: folder, XDG_CONFIG_HOME: folder, XDG_DATA_HOME: "" },
+    // An image replaces itself when nobody is there.
+    ...{ APPIMAGE: join(folder, "quarn.AppImage"), APPDIR: dirname(process.execPath) },
+  };
   const data = join(folder, "quarn");
   app = await openApplication({ data, seed: "empty", options: ["--installed"], env });
 }
@@ -67,6 +71,13 @@ test("a computer signs in, serves the terminal, updates with the others and sign
     const extension = await app.window.evaluate(() => window.quarn.extension());
     expect(extension).toMatchObject({ kept: services.extension.version, error: "" });
     expect(services.events[0]?.event).toBe("app_opened");
+  });
+
+  // Where the image is mounted, it is gone with the application.
+  await soon(() => {
+    const menu = readFileSync(join(folder, ".local/share/applications/quarn.desktop"), "utf8");
+    expect(menu).toContain(`Exec="${join(folder, "quarn.AppImage")}" --ozone-platform=x11 %U`);
+    expect(readlinkSync(join(folder, ".local/bin/quarn"))).toBe(kept("lasting/bin/quarn"));
   });
 
   await soon(() => expect(existsSync(kept("client-api.json"))).toBe(true));

@@ -109,7 +109,12 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     ],
     {
       stdio: ["ignore", "pipe", "pipe"],
-      env: { ...process.env, QUARN_SIMULATION_SEED: start.seed ?? "demo", ...start.env },
+      env: {
+        ...process.env,
+        WAYLAND_DISPLAY: "",
+        QUARN_SIMULATION_SEED: start.seed ?? "demo",
+        ...start.env,
+      },
     },
   );
   const ended = new Promise<void>((done) => child.once("exit", () => done()));

@@ -4,6 +4,7 @@ import {
   cpSync,
   existsSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -48,6 +49,22 @@ test("a new computer opens its window, and a later launch hands over its file an
     hosting: false,
     accent: "#0a84ff",
   });
+
+  // Whatever gets into the page can send nothing away with a form, and not turn its addresses.
+  const refused = await app.window.evaluate(async () => {
+    const told: string[] = [];
+    document.addEventListener("securitypolicyviolation", (event) =>
+      told.push(event.effectiveDirective),
+    );
+    const form = document.createElement("form");
+    const base = document.createElement("base");
+    form.action = base.href = "https://elsewhere.example/";
+    document.head.append(base, form);
+    form.submit();
+    await new Promise((done) => setTimeout(done, 100));
+    return told;
+  });
+  expect(refused.sort()).toEqual(["base-uri", "form-action"]);
 
   await app.desktop({ do: "close", page: "window" });
   expect((await state("window")).visible).toBe(false);
@@ -124,26 +141,28 @@ test("it ends after its server program, and a start that comes meanwhile happens
     [ "$1" = host ] && sleep 1 && touch "$3/written"`,
   );
   // There a program is cut off with the one that started it.
-  app = await openApplication({ program, options: ["--platform", "win32"] });
+  const data = join(folder, "data");
+  app = await openApplication({ program, data, options: ["--platform", "win32"] });
   await app.window.evaluate(() => window.quarn.quit());
   await vi.waitFor(async () => expect(await app.desktop({ do: "window" })).toEqual([]));
-  expect(existsSync(join(app.data, "host/written"))).toBe(false);
+  expect(existsSync(join(data, "host/written"))).toBe(false);
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
+  const later = spawn(process.execPath, [program, "--data", data, "box.stl"], { cwd: folder });
   await once(later, "exit");
 
   const page = await vi.waitFor(async () => {
-    const [port] = readFileSync(join(app.data, "browser/DevToolsActivePort"), "utf8").split("\n");
+    const [port] = readFileSync(join(data, "browser/DevToolsActivePort"), "utf8").split("\n");
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
     const pages = browser.contexts().flatMap((context) => context.pages());
     const found = pages.find((one) => one.url().endsWith("#window"));
     expect(found).toBeDefined();
     return found as Page;
   });
-  expect(existsSync(join(app.data, "host/written"))).toBe(true);
+  expect(existsSync(join(data, "host/written"))).toBe(true);
   await page.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
   await page.evaluate(() => window.quarn.quit());
-  await vi.waitFor(() => expect(existsSync(join(app.data, "running.json"))).toBe(false));
+  await vi.waitFor(() => expect(existsSync(join(data, "running.json"))).toBe(false));
+  expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
 });
 
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */

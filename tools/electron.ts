@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { lacksX11, ON_X11 } from "../shell/x11";
 
 const FOLDER = "node_modules/electron";
 
@@ -33,9 +34,4 @@ export function electron(): string | undefined {
 }
 
 /** What it is started with on this system. */
-export function switches(env = process.env): string[] {
-  // A window can be put in its place, sized and kept on top only under X11. Set by the application
-  // itself, the switch would come too late.
-  const both = process.platform === "linux" && env.WAYLAND_DISPLAY && env.DISPLAY;
-  return both ? ["--ozone-platform=x11"] : [];
-}
+export const switches = (args: string[]) => (lacksX11(args) ? [ON_X11] : []);

@@ -107,7 +107,7 @@ async function onChromium(): Promise<ChildProcess> {
 
 function onElectron(electron: string): Way[] {
   const start = (...more: string[]) =>
-    spawn(electron, [...switches(), ...more, ".", `--user-data-dir=${data}`, ...args], {
+    spawn(electron, [...switches(args), ...more, ".", `--user-data-dir=${data}`, ...args], {
       stdio: "inherit",
       env,
     });

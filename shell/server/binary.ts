@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Writable } from "node:stream";
 import { app } from "electron";
 import { installed, resource } from "../installation";
+import { lasting } from "../lasting";
 import { surroundings } from "../surroundings";
 
 /** The server program: this computer's own, whichever system's ways the shell follows. */
@@ -58,12 +59,13 @@ export async function linkCommand(folder = join(app.getPath("home"), ".local", "
   if (!installed() || surroundings.platform === "win32") return;
   const link = join(folder, "quarn");
   try {
+    const program = await lasting("bin", "quarn");
     await mkdir(folder, { recursive: true });
     const there = await lstat(link).catch(() => undefined);
     if (there && !there.isSymbolicLink()) return;
-    if (there && (await readlink(link)) === binary()) return;
+    if (there && (await readlink(link)) === program) return;
     if (there) await unlink(link);
-    await symlink(binary(), link);
+    await symlink(program, link);
   } catch {
     // The terminal is an extra.
   }

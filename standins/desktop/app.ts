@@ -1,8 +1,9 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { LoginItemSettings, RelaunchOptions, Settings } from "electron";
 import { asked, desk, surroundings } from "./desk";
+import { addShortcut } from "./shortcut";
 import { allowed, Emitter, unsupported } from "./strict";
 import { BrowserWindow } from "./window";
 
@@ -28,7 +29,28 @@ const FOLDERS: Record<string, () => string> = {
   documents: () => join(homedir(), "Documents"),
 };
 
-function packageFile(): { name: string; productName?: string; version: string } {
+/** Whether the desktop finds the entry that the application's package names, and that takes the links. */
+function isInMenu(protocol: string): boolean {
+  const { name, desktopName = `${name}.desktop` } = packageFile();
+  const { XDG_DATA_HOME, XDG_DATA_DIRS } = process.env;
+  const folders = [
+    XDG_DATA_HOME || join(homedir(), ".local/share"),
+    ...(XDG_DATA_DIRS || "/usr/local/share:/usr/share").split(":"),
+  ];
+  return folders.some((folder) => {
+    const file = join(folder, "applications", desktopName);
+    return existsSync(file) && readFileSync(file, "utf8").includes(`x-scheme-handler/${protocol};`);
+  });
+}
+
+interface Package {
+  name: string;
+  productName?: string;
+  version: string;
+  desktopName?: string;
+}
+
+function packageFile(): Package {
   return JSON.parse(readFileSync(join(desk.root, "package.json"), "utf8"));
 }
 
@@ -61,6 +83,7 @@ class App extends Emitter {
   /** Chromium runs: windows can open. */
   becomeReady(): void {
     this.ready = true;
+    if (surroundings.platform === "win32" && !this.isPackaged) addShortcut(this.getPath("appData"));
     this.emit("ready", {}, {});
   }
   isQuitting = (): boolean => this.quitting;
@@ -129,8 +152,10 @@ class App extends Emitter {
     };
   }
   setAsDefaultProtocolClient(protocol: string): boolean {
-    this.protocols.add(protocol);
     asked("setAsDefaultProtocolClient", protocol);
+    // There a menu entry with the application's name takes the links, and without one nothing does.
+    if (surroundings.platform === "linux" && !isInMenu(protocol)) return false;
+    this.protocols.add(protocol);
     return true;
   }
   isDefaultProtocolClient = (protocol: string): boolean => this.protocols.has(protocol);

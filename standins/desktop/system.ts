@@ -1,6 +1,7 @@
 import { dirname } from "node:path";
 import { asked, desk, surroundings } from "./desk";
 import { copyOnScreen, openOnScreen } from "./person";
+import { readShortcutLink } from "./shortcut";
 import { Emitter, strict } from "./strict";
 
 class Theme extends Emitter {
@@ -50,6 +51,7 @@ export const shell = strict("shell", {
     openOnScreen(path);
     return "";
   },
+  readShortcutLink,
   showItemInFolder(path: string): void {
     asked("showItemInFolder", path);
     openOnScreen(dirname(path));

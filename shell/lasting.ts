@@ -1,0 +1,38 @@
+import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { app } from "electron";
+import { replaceFolder } from "./files";
+import { image } from "./image";
+import { resource, userFile } from "./installation";
+
+/** What others use of this build also when it does not run. */
+const USED = ["bin", "icon.png"];
+
+const folder = () => userFile("lasting");
+
+let copied: Promise<void> | undefined;
+
+/** A file that ships beside the program, at a place where it stays: an image is gone when it ends. */
+export async function lasting(...names: string[]): Promise<string> {
+  if (!image()) return resource(...names);
+  copied ??= copy();
+  try {
+    await copied;
+  } catch (error) {
+    copied = undefined;
+    throw error;
+  }
+  return join(folder(), ...names);
+}
+
+/** Copies them once for each version. */
+async function copy() {
+  const version = app.getVersion();
+  if ((await readFile(join(folder(), "version"), "utf8").catch(() => "")) === version) return;
+  const fresh = `${folder()}.new`;
+  await rm(fresh, { recursive: true, force: true });
+  await mkdir(fresh, { recursive: true });
+  for (const name of USED) await cp(resource(name), join(fresh, name), { recursive: true });
+  await writeFile(join(fresh, "version"), version);
+  await replaceFolder(folder(), fresh);
+}
