@@ -3,12 +3,12 @@ import { powerMonitor } from "electron";
 import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
-import { startPrograms } from "./mode";
 import { openWindow } from "./opening";
 import { pageWindow } from "./pages";
 import { endPrograms } from "./server/programs";
 import { isUnsaved, saved } from "./unsaved";
 import type { UpdateMoment } from "./updates";
+import { startPrograms } from "./which-quarn";
 
 /** Left for the next start when the application restarts to install an update. */
 export interface UpdateMarker {

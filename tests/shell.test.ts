@@ -50,6 +50,15 @@ test("a new computer opens its window, and a later launch hands over its file an
     accent: "#0a84ff",
   });
 
+  await app.desktop({ do: "close", page: "window" });
+  expect((await state("window")).visible).toBe(false);
+  writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
+  const program = join(process.cwd(), "build/desktop/main.cjs");
+  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
+  expect(await new Promise((done) => later.once("exit", done))).toBe(0);
+  await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
+  await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
+
   // Whatever gets into the page can send nothing away with a form, and not turn its addresses.
   const refused = await app.window.evaluate(async () => {
     const told: string[] = [];
@@ -65,15 +74,6 @@ test("a new computer opens its window, and a later launch hands over its file an
     return told;
   });
   expect(refused.sort()).toEqual(["base-uri", "form-action"]);
-
-  await app.desktop({ do: "close", page: "window" });
-  expect((await state("window")).visible).toBe(false);
-  writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const program = join(process.cwd(), "build/desktop/main.cjs");
-  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
-  expect(await new Promise((done) => later.once("exit", done))).toBe(0);
-  await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
-  await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 });
 
 test("the tray and the menu show what they are asked for", async () => {
