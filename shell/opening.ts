@@ -1,10 +1,9 @@
 import { app } from "electron";
 import type { Navigation } from "../bridge/navigation";
-import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf } from "./launch";
+import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf, type Start } from "./launch";
 import { reloadWindow, showWindow } from "./main-window";
 import { isLeaving, tell } from "./pages";
 import { surroundings } from "./surroundings";
-import type { UpdateMarker } from "./update-moment";
 
 /** What is to be opened. Until the start is over it is only held, and `showAtStart` settles it. */
 
@@ -51,7 +50,7 @@ export const startedAtLogin = () =>
   (surroundings.platform === "darwin" && app.getLoginItemSettings().wasOpenedAtLogin);
 
 /** Ends the start: opens the main window if it should open. `home` is its route if none was asked. */
-export function showAtStart(home: Navigation, afterUpdate?: UpdateMarker) {
+export function showAtStart(home: Navigation, afterUpdate?: Start["afterUpdate"]) {
   started = true;
   const opening = openingAt(home, {
     files: opened,

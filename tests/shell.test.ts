@@ -60,20 +60,20 @@ test("a new computer opens its window, and a later launch hands over its file an
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 
   // Whatever gets into the page can send nothing away with a form, and not turn its addresses.
-  const refused = await app.window.evaluate(async () => {
-    const told: string[] = [];
-    document.addEventListener("securitypolicyviolation", (event) =>
-      told.push(event.effectiveDirective),
-    );
+  await app.window.evaluate(() => {
+    document.addEventListener("securitypolicyviolation", ({ effectiveDirective }) => {
+      document.title += ` ${effectiveDirective}`;
+    });
     const form = document.createElement("form");
     const base = document.createElement("base");
     form.action = base.href = "https://elsewhere.example/";
     document.head.append(base, form);
     form.submit();
-    await new Promise((done) => setTimeout(done, 100));
-    return told;
   });
-  expect(refused.sort()).toEqual(["base-uri", "form-action"]);
+  await vi.waitFor(async () => {
+    const title = await app.window.evaluate(() => document.title);
+    expect(title).toMatch(/base-uri.*form-action/);
+  });
 });
 
 test("the tray and the menu show what they are asked for", async () => {
