@@ -73,6 +73,8 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     setupFiles: ["tools/patience.ts"],
+    // No test opens anything to the networks of the computer it runs on.
+    env: { QUARN_SIMULATION_NETWORK: "" },
     projects: [
       {
         extends: true,

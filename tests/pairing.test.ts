@@ -1,13 +1,16 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, openApplication } from "./application";
 
+/** Another address of this computer plays that on a network, where the system has more than one. */
+const env = { QUARN_SIMULATION_NETWORK: process.platform === "linux" ? "127.0.0.2" : "" };
+
 let shop: Application;
 let home: Application;
 
 beforeAll(async () => {
   [shop, home] = await Promise.all([
-    openApplication({ isFound: true }),
-    openApplication({ seed: "empty" }),
+    openApplication({ isFound: true, env }),
+    openApplication({ fresh: true, seed: "empty", env }),
   ]);
 });
 afterAll(async () => {
@@ -16,7 +19,7 @@ afterAll(async () => {
 
 const info = () => home.window.evaluate(() => window.quarn.info());
 
-test("two computers find each other and pair by a code, worked by keyboard", async () => {
+test("a new computer joins another one's quarn by its invitation, worked by keyboard", async () => {
   await shop.go("/settings");
   const { keyboard } = shop.window;
   await shop.window.getByRole("main").getByRole("option", { name: "Account" }).press("ArrowDown");
@@ -25,14 +28,29 @@ test("two computers find each other and pair by a code, worked by keyboard", asy
   const shown = shop.window.getByRole("img", { name: /^Code \d/ });
   const digits = async () => (await shown.textContent())?.trim() ?? "";
   const first = await digits();
+  expect(await shop.window.getByText(/^Expires in/).textContent()).toMatch(/ (10:00|9:5\d)$/);
   // The button was out of use while the code was made, and has the focus again.
   await keyboard.press("Enter");
   await expect.poll(digits).not.toBe(first);
+  const address = env.QUARN_SIMULATION_NETWORK
+    ? await shop.window.getByText(/^http:\/\/127\.0\.0\.2:/).textContent()
+    : shop.server;
 
-  await home.go("/settings?join");
-  await home.window.keyboard.press("Escape");
-  const found = home.window.getByRole("listbox", { name: "Quarns on this network" });
-  await found.getByRole("option", { name: new URL(shop.server).host }).press("Enter");
+  // The invitation's steps send people there.
+  await home.window.getByRole("dialog").getByRole("button", { name: "Not now" }).click();
+  await home.window.getByRole("option", { name: "This computer" }).press("Enter");
+  await home.window.getByRole("button", { name: "Use a quarn on another computer" }).press("Enter");
+  const found = home.window.getByRole("option", { name: new URL(shop.server).host });
+  const again = home.window.getByRole("button", { name: "Search again" });
+  // A search is given up after a while, which a busy computer may take to start it.
+  await expect
+    .poll(async () => {
+      if (!(await found.count()) && (await again.isEnabled())) await again.press("Enter");
+      return found.count();
+    })
+    .toBe(1);
+  await home.window.getByRole("button", { name: "Type its address instead" }).press("Enter");
+  await home.window.getByRole("textbox", { name: "Address of the quarn" }).fill(address ?? "");
   const code = home.window.getByRole("textbox", { name: "Code" });
   await code.fill(first);
   await code.press("Enter");
@@ -42,5 +60,7 @@ test("two computers find each other and pair by a code, worked by keyboard", asy
   await code.fill(await digits());
   await code.press("Enter");
   await home.window.getByRole("article", { name: "Cedar" }).waitFor();
-  expect(await info()).toMatchObject({ hosting: false, server: shop.server });
+  expect(await info()).toMatchObject({ hosting: false, server: address });
+  await shop.window.getByText(/ has joined\.$/).waitFor();
+  expect(await shown.count()).toBe(0);
 });

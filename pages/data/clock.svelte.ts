@@ -6,7 +6,8 @@ export const now = $state({ ms: Date.now() });
 let watchers = 0;
 let timer: ReturnType<typeof setInterval> | undefined;
 
-function tick(): void {
+/** Brings it up to date at once, for a moment that has just begun. */
+export function tick(): void {
   now.ms = Date.now();
 }
 

@@ -1,4 +1,5 @@
 import type { AboutResponse } from "../../protocol";
+import { computer } from "../data/computer.svelte";
 import { type Reader, read } from "../server/read.svelte";
 import { pair } from "../server/transport";
 
@@ -6,8 +7,8 @@ const EVERY_MS = 60_000;
 
 /** Follows who the quarn in use says it is. */
 export function readAbout(): Reader<AboutResponse> {
-  return read(() => ({ key: "pair/about", load: () => pair.about({}) }), {
-    every: EVERY_MS,
-    streamed: false,
-  });
+  return read(
+    () => (computer().configured ? { key: "pair/about", load: () => pair.about({}) } : undefined),
+    { every: EVERY_MS, streamed: false },
+  );
 }

@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { mkdirSync, readFileSync } from "node:fs";
+import { homedir, hostname } from "node:os";
 import { join } from "node:path";
+import { replaceFile } from "./keeping/replace-file";
 
 /** Work that takes longer is answered after 25 s, with word that it goes on. */
 const PATIENCE = 30_000;
@@ -49,6 +50,19 @@ export function connection(): Connection {
       ? "quarn is closed on this computer: open the application first"
       : "quarn is not set up on this computer: open the application first",
   );
+}
+
+/** What this computer is called by the quarn it uses. */
+export function deviceName(): string {
+  const usual = hostname().replace(/\.local$/, "");
+  return String(written("config.json").device || usual.toLowerCase());
+}
+
+/** Has this computer use another quarn. Its application follows at once when it is open. */
+export function useQuarn(quarn: Connection): void {
+  const record = { account: false, hosting: false, ...quarn, device: deviceName() };
+  mkdirSync(userData(), { recursive: true });
+  replaceFile(join(userData(), "config.json"), `${JSON.stringify(record, null, 2)}\n`);
 }
 
 /** One call, in the protocol's JSON form; `method` as in "QueueService/ListQueue". */

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
 import { holdFolder } from "./keeping/folder-lock";
+import { networkOf } from "./pairing/network";
 import { PORTS } from "./ports";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
@@ -61,12 +62,13 @@ export async function host(folder: string, options: HostOptions = {}) {
   // Other computers look for it where it was.
   const last = quarn.port.value ? [quarn.port.value] : portIn(join(folder, "host.json"));
   const port = await listen(server, ports ?? [...last, ...PORTS, 0]);
-  quarn.address = `http://127.0.0.1:${port}`;
+  // Those who sign in to an account come by another way.
+  if (!isAccount) networkOf(quarn).lead(server, port);
   if (quarn.port.value !== port) quarn.port.value = port;
   return {
     quarn,
     server,
-    address: quarn.address,
+    address: `http://127.0.0.1:${port}`,
     close(): void {
       quarn.close();
       release();

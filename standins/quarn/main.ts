@@ -4,7 +4,7 @@ import { serveExtension } from "./browser-extension";
 import { callAny, listPrinters, listQueue } from "./command-line";
 import { drawDemonstration } from "./draw";
 import { host } from "./host";
-import { PORTS, whoAt } from "./ports";
+import { find, join } from "./pairing/find";
 import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
 import { SLICE, sliceForOther, sliceWith } from "./slicer/threads";
@@ -15,6 +15,7 @@ const HELP = `quarn ${VERSION}
   quarn host -data FOLDER [-with-app]   hold the queue and run the printers
   quarn agent -onshape                  reach Onshape for the quarn in use
   quarn find [--json]                   the quarns on this network
+  quarn join CODE [ADDRESS]             use the quarn on another computer that made the code
 
   quarn printers                        what the printers do
   quarn queue                           what prints next
@@ -51,15 +52,6 @@ async function runHost(args: string[]): Promise<void> {
   new Headers();
 }
 
-async function find(args: string[]): Promise<void> {
-  const answers = await Promise.all(
-    PORTS.map(async (port) => ({ address: `127.0.0.1:${port}`, ...(await whoAt(port)) })),
-  );
-  const found = answers.filter(({ id }) => id);
-  if (args.includes("--json")) console.log(JSON.stringify(found));
-  else for (const { name, address } of found) console.log(`${name}  ${address}`);
-}
-
 function agent(): Promise<void> {
   const end = () => process.exit(0);
   process.on("SIGTERM", end).on("SIGINT", end);
@@ -71,6 +63,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   host: runHost,
   agent,
   find,
+  join,
   printers: listPrinters,
   queue: listQueue,
   call: callAny,

@@ -54,8 +54,6 @@ export class Quarn {
   readonly blobs: Blobs;
   readonly records: Records;
   readonly access: Access;
-  /** Where others reach this quarn. */
-  address = "";
   /** It is the one behind the account service. */
   isAccount = false;
   readonly #notes: Table<{ id: string; value: unknown }>;

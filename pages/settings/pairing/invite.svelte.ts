@@ -1,4 +1,5 @@
 import type { PairCode } from "../../../protocol";
+import { tick } from "../../data/clock.svelte";
 import { message } from "../../data/formats";
 import { pair } from "../../server/transport";
 
@@ -7,6 +8,8 @@ export class Invite {
   code = $state.raw<PairCode>();
   making = $state(false);
   error = $state("");
+  /** What became of the code before, once it holds no more. */
+  outcome = $state("");
 
   async make(): Promise<void> {
     if (this.making) return;
@@ -14,10 +17,25 @@ export class Invite {
     this.error = "";
     try {
       this.code = await pair.makeCode({});
+      this.outcome = "";
+      tick();
     } catch (refusal) {
       this.error = message(refusal);
     }
     this.making = false;
+  }
+
+  /** Takes the code away once a computer has joined with it. */
+  async look(): Promise<void> {
+    const { code } = this;
+    if (!code) return;
+    // A look that failed tells nothing, and the next one follows.
+    const seen = await pair.checkCode({ code: code.code }).catch(() => undefined);
+    if (!seen?.gone || this.code !== code) return;
+    this.code = undefined;
+    this.outcome = seen.joinedBy
+      ? `${seen.joinedBy} has joined.`
+      : "That code holds no more: wrong ones were typed, or a newer one was made.";
   }
 }
 

@@ -1,4 +1,4 @@
-import { randomBytes, randomInt } from "node:crypto";
+import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
@@ -17,6 +17,12 @@ const tokenIn = (authorization: string | null | undefined) =>
 
 const hashOf = (token: string) => sha256(Buffer.from(token));
 
+/** Compares secrets in a time that tells nothing of them. */
+function isSame(a: string, b: string): boolean {
+  const [one, other] = [a, b].map((text) => createHash("sha256").update(text).digest());
+  return one !== undefined && other !== undefined && timingSafeEqual(one, other);
+}
+
 /** The token of this computer's own application, in a file that only its owner can read. */
 function ownToken(folder: string): string {
   const path = join(folder, "app.token");
@@ -26,6 +32,15 @@ function ownToken(folder: string): string {
   const token = newToken();
   replaceFile(path, token);
   return token;
+}
+
+interface Invitation {
+  code: string;
+  expiresAt: number;
+  /** Wrong ones. */
+  tries: number;
+  /** The computer that joined with it. */
+  joinedBy?: string;
 }
 
 /** The quarn that is called. */
@@ -41,7 +56,7 @@ export class Access {
   readonly #own: string;
   /** Computers that joined, by the hash of their token. */
   readonly #joined;
-  #code: { code: string; expiresAt: number; tries: number } | undefined;
+  #invitation: Invitation | undefined;
 
   constructor(quarn: Called) {
     this.#quarn = quarn;
@@ -50,9 +65,9 @@ export class Access {
   }
 
   allows(authorization: string | null | undefined): boolean {
-    // Hashes are compared, so the time it takes tells nothing of a token.
+    // Those of the others are looked up by a hash, which tells nothing of a token either.
     const hash = hashOf(tokenIn(authorization));
-    return hash === this.#own || this.#joined.has(hash);
+    return isSame(hash, this.#own) || this.#joined.has(hash);
   }
 
   /** The name of the computer that calls. */
@@ -73,22 +88,39 @@ export class Access {
 
   makeCode(): { code: string; expiresAt: number } {
     const code = String(randomInt(1_000_000)).padStart(6, "0");
-    this.#code = { code, expiresAt: Date.now() + CODE_MS, tries: 0 };
-    return this.#code;
+    this.#invitation = { code, expiresAt: Date.now() + CODE_MS, tries: 0 };
+    return this.#invitation;
+  }
+
+  /** The invitation that a computer can still follow. */
+  get #open(): Invitation | undefined {
+    const last = this.#invitation;
+    const isOver = !last || last.joinedBy !== undefined || last.tries >= TRIES;
+    return isOver || last.expiresAt < Date.now() ? undefined : last;
+  }
+
+  /** Whether any other computer may call, or is on its way. */
+  get isShared(): boolean {
+    return this.#joined.size > 0 || this.#open !== undefined;
+  }
+
+  /** Whether a code was used up before its time, and by whom. */
+  check(code: string): { gone: boolean; joinedBy: string } {
+    const last = this.#invitation;
+    if (last?.code !== code) return { gone: true, joinedBy: "" };
+    const { joinedBy, tries } = last;
+    return { gone: joinedBy !== undefined || tries >= TRIES, joinedBy: joinedBy ?? "" };
   }
 
   /** Gives a token for a code, which then holds no more. */
   join(code: string, name: string): string {
-    const open = this.#code;
-    if (!open || open.expiresAt < Date.now() || open.tries >= TRIES) {
-      this.#code = undefined;
-      throw refusal("There is no open code: make a new one", Code.PermissionDenied);
-    }
-    if (open.code !== code) {
+    const open = this.#open;
+    if (!open) throw refusal("There is no open code: make a new one", Code.PermissionDenied);
+    if (!isSame(open.code, code)) {
       open.tries++;
       throw refusal("That is not the code", Code.PermissionDenied);
     }
-    this.#code = undefined;
+    open.joinedBy = name;
     const token = newToken();
     this.#joined.put({ id: hashOf(token), name, at: Date.now() });
     return token;

@@ -1,17 +1,23 @@
 import { PairService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
 import { VERSION } from "../version";
+import { networkOf } from "./network";
+
+/** How soon an invitation that ran out, or another network, is noticed. */
+const SETTLE_EVERY_MS = 5000;
 
 export const pairing: Feature = {
   services: [
     serve(PairService, (quarn) => ({
       about: () => ({ ...quarn.identity, version: VERSION }),
-      makeCode: () => {
+      makeCode: async () => {
         const { code, expiresAt } = quarn.access.makeCode();
-        const addresses = [quarn.address];
+        const addresses = await networkOf(quarn).settle();
         return { code, name: quarn.identity.name, expiresAtMs: BigInt(expiresAt), addresses };
       },
+      checkCode: ({ code }) => quarn.access.check(code),
       join: ({ code, name }) => ({ token: quarn.access.join(code, name) }),
     })),
   ],
+  start: (quarn) => quarn.every(SETTLE_EVERY_MS, () => void networkOf(quarn).settle()),
 };

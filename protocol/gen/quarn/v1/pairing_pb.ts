@@ -10,7 +10,7 @@ import type { Message } from "@bufbuild/protobuf";
  * Describes the file quarn/v1/pairing.proto.
  */
 export const file_quarn_v1_pairing: GenFile = /*@__PURE__*/
-  fileDesc("ChZxdWFybi92MS9wYWlyaW5nLnByb3RvEghxdWFybi52MSIOCgxBYm91dFJlcXVlc3QiOgoNQWJvdXRSZXNwb25zZRIKCgJpZBgBIAEoCRIMCgRuYW1lGAIgASgJEg8KB3ZlcnNpb24YAyABKAkiEQoPTWFrZUNvZGVSZXF1ZXN0IlAKCFBhaXJDb2RlEgwKBGNvZGUYASABKAkSDAoEbmFtZRgCIAEoCRIVCg1leHBpcmVzX2F0X21zGAMgASgDEhEKCWFkZHJlc3NlcxgEIAMoCSIpCgtKb2luUmVxdWVzdBIMCgRjb2RlGAEgASgJEgwKBG5hbWUYAiABKAkiHQoMSm9pblJlc3BvbnNlEg0KBXRva2VuGAEgASgJMrkBCgtQYWlyU2VydmljZRI4CgVBYm91dBIWLnF1YXJuLnYxLkFib3V0UmVxdWVzdBoXLnF1YXJuLnYxLkFib3V0UmVzcG9uc2USOQoITWFrZUNvZGUSGS5xdWFybi52MS5NYWtlQ29kZVJlcXVlc3QaEi5xdWFybi52MS5QYWlyQ29kZRI1CgRKb2luEhUucXVhcm4udjEuSm9pblJlcXVlc3QaFi5xdWFybi52MS5Kb2luUmVzcG9uc2ViBnByb3RvMw");
+  fileDesc("ChZxdWFybi92MS9wYWlyaW5nLnByb3RvEghxdWFybi52MSIOCgxBYm91dFJlcXVlc3QiOgoNQWJvdXRSZXNwb25zZRIKCgJpZBgBIAEoCRIMCgRuYW1lGAIgASgJEg8KB3ZlcnNpb24YAyABKAkiEQoPTWFrZUNvZGVSZXF1ZXN0IlAKCFBhaXJDb2RlEgwKBGNvZGUYASABKAkSDAoEbmFtZRgCIAEoCRIVCg1leHBpcmVzX2F0X21zGAMgASgDEhEKCWFkZHJlc3NlcxgEIAMoCSIgChBDaGVja0NvZGVSZXF1ZXN0EgwKBGNvZGUYASABKAkiNAoRQ2hlY2tDb2RlUmVzcG9uc2USDAoEZ29uZRgBIAEoCBIRCglqb2luZWRfYnkYAiABKAkiKQoLSm9pblJlcXVlc3QSDAoEY29kZRgBIAEoCRIMCgRuYW1lGAIgASgJIh0KDEpvaW5SZXNwb25zZRINCgV0b2tlbhgBIAEoCTL/AQoLUGFpclNlcnZpY2USOAoFQWJvdXQSFi5xdWFybi52MS5BYm91dFJlcXVlc3QaFy5xdWFybi52MS5BYm91dFJlc3BvbnNlEjkKCE1ha2VDb2RlEhkucXVhcm4udjEuTWFrZUNvZGVSZXF1ZXN0GhIucXVhcm4udjEuUGFpckNvZGUSRAoJQ2hlY2tDb2RlEhoucXVhcm4udjEuQ2hlY2tDb2RlUmVxdWVzdBobLnF1YXJuLnYxLkNoZWNrQ29kZVJlc3BvbnNlEjUKBEpvaW4SFS5xdWFybi52MS5Kb2luUmVxdWVzdBoWLnF1YXJuLnYxLkpvaW5SZXNwb25zZWIGcHJvdG8z");
 
 /**
  * @generated from message quarn.v1.AboutRequest
@@ -102,6 +102,49 @@ export const PairCodeSchema: GenMessage<PairCode> = /*@__PURE__*/
   messageDesc(file_quarn_v1_pairing, 3);
 
 /**
+ * @generated from message quarn.v1.CheckCodeRequest
+ */
+export type CheckCodeRequest = Message<"quarn.v1.CheckCodeRequest"> & {
+  /**
+   * @generated from field: string code = 1;
+   */
+  code: string;
+};
+
+/**
+ * Describes the message quarn.v1.CheckCodeRequest.
+ * Use `create(CheckCodeRequestSchema)` to create a new message.
+ */
+export const CheckCodeRequestSchema: GenMessage<CheckCodeRequest> = /*@__PURE__*/
+  messageDesc(file_quarn_v1_pairing, 4);
+
+/**
+ * @generated from message quarn.v1.CheckCodeResponse
+ */
+export type CheckCodeResponse = Message<"quarn.v1.CheckCodeResponse"> & {
+  /**
+   * It holds no more, though its time is not over.
+   *
+   * @generated from field: bool gone = 1;
+   */
+  gone: boolean;
+
+  /**
+   * The name of the computer that joined with it.
+   *
+   * @generated from field: string joined_by = 2;
+   */
+  joinedBy: string;
+};
+
+/**
+ * Describes the message quarn.v1.CheckCodeResponse.
+ * Use `create(CheckCodeResponseSchema)` to create a new message.
+ */
+export const CheckCodeResponseSchema: GenMessage<CheckCodeResponse> = /*@__PURE__*/
+  messageDesc(file_quarn_v1_pairing, 5);
+
+/**
  * @generated from message quarn.v1.JoinRequest
  */
 export type JoinRequest = Message<"quarn.v1.JoinRequest"> & {
@@ -123,7 +166,7 @@ export type JoinRequest = Message<"quarn.v1.JoinRequest"> & {
  * Use `create(JoinRequestSchema)` to create a new message.
  */
 export const JoinRequestSchema: GenMessage<JoinRequest> = /*@__PURE__*/
-  messageDesc(file_quarn_v1_pairing, 4);
+  messageDesc(file_quarn_v1_pairing, 6);
 
 /**
  * @generated from message quarn.v1.JoinResponse
@@ -140,7 +183,7 @@ export type JoinResponse = Message<"quarn.v1.JoinResponse"> & {
  * Use `create(JoinResponseSchema)` to create a new message.
  */
 export const JoinResponseSchema: GenMessage<JoinResponse> = /*@__PURE__*/
-  messageDesc(file_quarn_v1_pairing, 5);
+  messageDesc(file_quarn_v1_pairing, 7);
 
 /**
  * @generated from service quarn.v1.PairService
@@ -161,6 +204,14 @@ export const PairService: GenService<{
     methodKind: "unary";
     input: typeof MakeCodeRequestSchema;
     output: typeof PairCodeSchema;
+  },
+  /**
+   * @generated from rpc quarn.v1.PairService.CheckCode
+   */
+  checkCode: {
+    methodKind: "unary";
+    input: typeof CheckCodeRequestSchema;
+    output: typeof CheckCodeResponseSchema;
   },
   /**
    * The one call that needs no token: the code stands in for it.

@@ -1,0 +1,67 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { call as callAt } from "../connection";
+import { host } from "../host";
+import { testFolder } from "../test-quarn";
+import { networkOf } from "./network";
+import { search } from "./search";
+
+/** Plays this computer's address on a network: on Linux, all that begin with 127 are its own. */
+const NETWORK = "127.0.0.2";
+
+async function running(folder: string) {
+  const { quarn, address, close: end } = await host(folder, { secret: "driver" });
+  const close = () => quarn.isClosed || end();
+  onTestFinished(() => void close());
+  const outside = address.replace("127.0.0.1", NETWORK);
+  const own = readFileSync(join(folder, "app.token"), "utf8");
+  const call = <T>(server: string, token: string, method: string, request = {}) =>
+    callAt<T>(method, request, { server, token });
+  const status = (path: string, init?: RequestInit) =>
+    fetch(outside + path, init).then(
+      (answer) => answer.status,
+      () => "nobody",
+    );
+  return { quarn, address, outside, own, call, status, close };
+}
+
+test.runIf(process.platform === "linux")(
+  "the network reaches a quarn from the first invitation on, and only with a token or its code",
+  async () => {
+    vi.stubEnv("QUARN_SIMULATION_NETWORK", NETWORK);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const folder = testFolder();
+    const { quarn, address, outside, own, call, status, close } = await running(folder);
+    expect([await status("/quarn"), await search([NETWORK])]).toEqual(["nobody", []]);
+
+    type Made = { code: string; addresses: string[] };
+    const { code, addresses } = await call<Made>(address, own, "PairService/MakeCode");
+    expect(addresses).toEqual([outside]);
+    const found = await search([NETWORK]);
+    expect(found).toMatchObject([{ id: quarn.identity.id, name: quarn.identity.name }]);
+    const driver = { method: "POST", headers: { Authorization: "Bearer driver" } };
+    const long = { method: "POST", body: JSON.stringify({ code, name: "a".repeat(5000) }) };
+    expect([
+      await status("/quarn"),
+      await status("/simulation", driver),
+      await status("/quarn.v1.PrinterService/ListPrinters", { method: "POST" }),
+      await status("/quarn.v1.PairService/Join", long),
+    ]).toEqual([401, 401, 401, 413]);
+
+    const joining = { code, name: "Laptop" };
+    const { token } = await call<{ token: string }>(outside, "", "PairService/Join", joining);
+    const again = call(outside, "", "PairService/Join", joining);
+    await expect(again).rejects.toThrow("There is no open code");
+    const seen = await call(address, own, "PairService/CheckCode", { code });
+    expect(seen).toEqual({ gone: true, joinedBy: "Laptop" });
+
+    // It goes on over a restart, until no other computer may call.
+    close();
+    const next = await running(folder);
+    await vi.waitFor(() => next.call(next.outside, token, "PrinterService/ListPrinters"));
+    next.quarn.access.forget(next.quarn.access.idOf(`Bearer ${token}`));
+    expect(await networkOf(next.quarn).settle()).toEqual([]);
+    expect(await next.status("/quarn")).toBe("nobody");
+  },
+);
