@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { flushSync } from "svelte";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { OlderPages, type Page } from "./older-pages.svelte";
 
 /** A list of numbers, the newest first, of which the server gives three at a time. */
@@ -103,4 +103,43 @@ test("who comes back to a list finds it read as far as it was", async () => {
   list = "some";
   open(left);
   expect(older.items).toEqual([]);
+});
+
+test("older pages are read again when their items may have changed, and when one comes back", async () => {
+  vi.useFakeTimers();
+  let changes = $state(0);
+  let marks = "";
+  const source = {
+    list: () => "all",
+    first: () => ({ items: ["6", "5"], next: 5n }),
+    load: async (before: bigint, count = 2) => {
+      const items = [4, 3, 2, 1].filter((n) => n < before).slice(0, count);
+      return { items: items.map((n) => n + marks), next: BigInt(items.at(-1) ?? 0) };
+    },
+    keyOf: (item: string) => item.slice(0, 1),
+    changes: () => changes,
+    left: {},
+  };
+  const open = () =>
+    $effect.root(() => {
+      pages = new OlderPages(source);
+    });
+  let pages!: OlderPages<string>;
+  const leave = open();
+  flushSync();
+  await pages.more();
+  await pages.more();
+  marks = " failed";
+  changes++;
+  flushSync();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(pages.items).toEqual(["4 failed", "3 failed", "2 failed", "1 failed"]);
+  leave();
+  marks = "";
+  const leaveAgain = open();
+  flushSync();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(pages.items).toEqual(["4", "3", "2", "1"]);
+  leaveAgain();
+  vi.useRealTimers();
 });

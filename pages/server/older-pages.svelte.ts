@@ -1,5 +1,9 @@
 import { untrack } from "svelte";
 import { message } from "../data/formats";
+import { keep } from "./compare";
+
+/** How long changes are gathered before older pages are read again. */
+const AGAIN_MS = 5000;
 
 export interface Page<T> {
   /** Newest first. */
@@ -20,8 +24,11 @@ interface Source<T> {
   list: () => string;
   /** The list's newest page, which is read again and again. */
   first: () => Page<T> | undefined;
-  load: (before: bigint) => Promise<Page<T>>;
+  /** Reads what is older; as many as are named, or a page. */
+  load: (before: bigint, count?: number) => Promise<Page<T>>;
   keyOf: (item: T) => string;
+  /** Moves when items may have changed, which are then read again, as far as they were read. */
+  changes?: () => unknown;
   /** Outlives the list's component, so that who comes back to the list finds it as it was. */
   left?: { last?: LeftList<T> };
 }
@@ -50,6 +57,8 @@ export class OlderPages<T> {
   #older = $state.raw<Page<T>>();
   /** Moves whenever the older pages are forgotten: answers on their way then come too late. */
   #life = 0;
+  #isOpen = true;
+  #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #source: Source<T>;
 
   constructor(source: Source<T>) {
@@ -70,6 +79,44 @@ export class OlderPages<T> {
       });
       before = now;
     });
+    if (!source.changes) return;
+    this.#readAgain(0);
+    $effect(() => {
+      source.changes?.();
+      this.#readAgain(AGAIN_MS);
+    });
+    $effect(() => () => {
+      this.#isOpen = false;
+      clearTimeout(this.#timer);
+    });
+  }
+
+  /** Reads all older pages again, after a while in which more may change. */
+  #readAgain(wait: number): void {
+    this.#timer ??= setTimeout(async () => {
+      const isCurrent = await this.#refresh().catch(() => false);
+      this.#timer = undefined;
+      if (!isCurrent && this.#isOpen) this.#readAgain(AGAIN_MS);
+    }, wait);
+  }
+
+  /** Tells whether the items are now as the server has them. */
+  async #refresh(): Promise<boolean> {
+    const was = this.#older;
+    if (!was) return true;
+    const first = this.#source.first();
+    if (!first) return false;
+    const items: T[] = [];
+    let { next } = first;
+    while (next !== 0n && items.length < was.items.length) {
+      const page = await this.#source.load(next, was.items.length - items.length);
+      items.push(...page.items);
+      next = page.next;
+    }
+    // What was pushed out or read meanwhile is not among them.
+    if (this.#older !== was) return false;
+    this.#older = keep(was, { items, next });
+    return true;
   }
 
   get items(): readonly T[] {
