@@ -83,6 +83,22 @@ test("a print is marked failed and noted by keyboard, and a refusal loses nothin
   expect(await note.inputValue()).toBe("Squeaks in the attic");
 });
 
+test("an earlier print says that it failed once it is marked so", async () => {
+  await app.go("/history");
+  await app.window.getByRole("searchbox").fill("");
+  const earlier = button("Show earlier prints");
+  await earlier.click();
+  await expect.poll(() => prints().count()).toBeGreaterThan(60);
+  const row = printed("").last();
+  const when = /\w+ \d+, \d{4}, \d+:\d+ [ap]m/.exec((await row.textContent()) ?? "")?.[0] ?? "";
+  await row.click();
+  await button("Mark failed…").press("Enter");
+  await press("Enter");
+  await list("Attempts").getByText("Failed").waitFor();
+  await button("Back").click();
+  await prints().filter({ hasText: when }).filter({ hasText: "Failed" }).waitFor();
+});
+
 test("an id read off a part leads to its copy, which goes onto a new bed", async () => {
   await app.go("/history");
   const search = app.window.getByRole("searchbox");
