@@ -90,3 +90,18 @@ test("the panel is as tall as what it shows, and says why a plate could not be m
   await clear.waitFor({ state: "detached" });
   await expect.poll(taken).toBe(1);
 });
+
+test("the panel tells of a print on a printer that dropped off the network as it was last seen", async () => {
+  const { panel } = app;
+  const printing = panel.locator(".printer").filter({ hasText: "done at" }).first();
+  const name = (await printing.getByRole("button").first().textContent()) ?? "";
+  type Printer = { id: string; name: string };
+  const { list } = await app.simulation<{ list: Printer[] }>({ list: "printers", limit: 20 });
+  const id = list.find((printer) => printer.name === name)?.id;
+  await app.simulation({ printer: id, set: { online: false } });
+  const away = panel.locator(".printer").filter({ hasText: name });
+  await away.getByText("Offline").waitFor();
+  await away.getByText("As last seen").waitFor();
+  expect(await away.textContent()).not.toContain("done at");
+  await app.simulation({ printer: id, set: { online: true } });
+});

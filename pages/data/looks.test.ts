@@ -24,11 +24,12 @@ test("a printer's state, and why it takes no print", () => {
   for (const [init, label, why] of cases) {
     expect([printerLook(printer(init)).label, waiting(printer(init))]).toEqual([label, why]);
   }
-  const doing = (status: PrinterStatus, stage: string) =>
-    progressLook(printer({ status, current: { stage } })).doing;
+  const doing = (status: PrinterStatus, stage: string, online = true) =>
+    progressLook(printer({ online, status, current: { stage } })).doing;
   expect([
     doing(PRINTING, "Heating"),
     doing(PRINTING, "Printing"),
     doing(PAUSED, "Heating"),
-  ]).toEqual(["Heating", "Printing", "Paused"]);
+    doing(PRINTING, "Heating", false),
+  ]).toEqual(["Heating", "Printing", "Paused", "As last seen"]);
 });

@@ -57,10 +57,12 @@ export function waiting(printer: Printer): string {
 }
 
 /** What a running print is doing, and its progress bar's colour. */
-export function progressLook({ status, current }: Printer): {
+export function progressLook({ online, status, current }: Printer): {
   doing: string;
-  tone: "orange" | "accent";
+  tone: "orange" | "accent" | "gray";
 } {
+  // It may have ended since.
+  if (!online) return { doing: "As last seen", tone: "gray" };
   if (status === PrinterStatus.PAUSED) return { doing: "Paused", tone: "orange" };
   const stage = current?.stage;
   if (stage && stage !== "Printing") return { doing: stage, tone: "accent" };
