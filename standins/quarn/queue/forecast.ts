@@ -70,6 +70,12 @@ function laneOf(quarn: Quarn, printer: Printer, now: number): Lane {
   };
 }
 
+/** Of two that are free at once, the one whose plate is clear starts without anybody. */
+function isSooner(one: Lane, other: Lane): boolean {
+  const [a, b] = [one, other].map(({ freeAt = Infinity }) => freeAt) as [number, number];
+  return a < b || (a === b && one.isClear && !other.isClear);
+}
+
 /** What prints next on each printer: every ready print goes where it can start first. */
 export function forecast(quarn: Quarn): ForecastPlan {
   const now = quarn.clock.now();
@@ -85,7 +91,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
     const lane = lanes
       .filter(({ printer }) => able.has(printer.id))
       .reduce<Lane | undefined>(
-        (best, one) => (!best || (one.freeAt ?? Infinity) < (best.freeAt ?? Infinity) ? one : best),
+        (best, one) => (!best || isSooner(one, best) ? one : best),
         undefined,
       );
     if (!lane) {

@@ -188,10 +188,18 @@ test("a print ends when it ended, also while the computer was off", async () => 
 
 test("the forecast says whose plate waits for a person, and what prints nowhere", async () => {
   const { quarn, client } = await testQuarn();
-  added(quarn, "Rowan");
+  added(quarn, "Alder", "Rowan");
   const printerId = idOf("Rowan");
   const printers = client(PrinterService);
   const queue = client(QueueService);
+  bedOf(quarn, {}, "A1");
+  await queue.enqueue({ bedIds: ["bed"] });
+  await printers.setPlateClear({ printerId: idOf("Alder"), clear: false });
+  const { lanes } = await queue.forecast({});
+  expect(lanes.map(({ prints }) => prints.length)).toEqual([0, 1]);
+  await printers.removePrinter({ id: idOf("Alder") });
+  await queue.cancelJob({ jobId: quarn.jobs.list()[0]?.id });
+
   await printers.setPlateChanger({ printerId, kindId: "plate-stack" });
   await printers.loadPlates({ printerId, plates: 2 });
   bedOf(quarn, {}, "A1");

@@ -108,7 +108,7 @@ async function record(quarn: Quarn, jobId: string): Promise<void> {
 export function watchPrints(quarn: Quarn): void {
   const looked: Looked = new Map();
   const complain = (error: unknown) => quarn.isClosed || console.error(`watching: ${error}`);
-  quarn.every(1000, () => {
+  const watch = () => {
     const running = new Set<string>();
     for (const machine of quarn.machines.list()) {
       const { id, run } = machine;
@@ -130,5 +130,8 @@ export function watchPrints(quarn: Quarn): void {
       looked.delete(jobId);
       record(quarn, jobId).catch(complain);
     }
-  });
+  };
+  // What ended while this program was not running has its film too.
+  watch();
+  quarn.every(1000, watch);
 }
