@@ -17,8 +17,9 @@ export const isSliced = ({ stale, sliceState }: Bed) => !stale && sliceState ===
 
 /** How a bed was sliced for a printer model. */
 export function summaryFor(bed: Bed, model: string): SliceSummary | undefined {
-  const own = bed.variants.find((variant) => variant.model === model)?.summary;
-  return own ?? (bed.summary?.model === model ? bed.summary : undefined);
+  const own = bed.variants.find((variant) => variant.model === model);
+  if (own) return own.summary;
+  return bed.summary?.model === model ? bed.summary : undefined;
 }
 
 export function isMeantFor({ printerIds, model, any }: Target, printer: Printer): boolean {

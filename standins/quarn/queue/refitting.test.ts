@@ -53,9 +53,13 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   await isSliced(small);
   await isSliced(far);
   await add(HAZEL);
+  // Meanwhile the others go on with what they have.
+  expect(bed(far)).toMatchObject({ sliceState: SliceState.READY, stale: false });
   const states = (id: string) =>
-    bed(id)?.variants.map(({ model, sliceState }) => `${model} ${SliceState[sliceState]}`);
-  await expect.poll(() => states(small)).toEqual(["A1 mini READY", "A1 READY"]);
+    bed(id)
+      ?.variants.map(({ model, sliceState }) => `${model} ${SliceState[sliceState]}`)
+      .sort();
+  await expect.poll(() => states(small)).toEqual(["A1 READY", "A1 mini READY"]);
   await expect.poll(() => states(far)).toEqual(["A1 READY", "A1 mini FAILED"]);
   await isSliced(far);
   expect(bed(far)?.plate).toMatchObject({ width: 256, models: ["A1"] });
@@ -67,7 +71,7 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   const { kinds } = await printers.listChangerKinds({});
   const kindId = kinds.find(({ name }) => name === "Plate stack")?.id;
   await printers.setPlateChanger({ printerId: ROWAN, kindId });
-  await expect.poll(() => states(small)).toEqual(["A1 mini READY", "A1 FAILED"]);
+  await expect.poll(() => states(small)).toEqual(["A1 FAILED", "A1 mini READY"]);
   await printers.removePrinter({ id: HAZEL });
   await expect.poll(() => bed(small)?.sliceError).toBe("Block is in a corner that must stay clear");
   await printers.setPlateChanger({ printerId: ROWAN, kindId: "" });

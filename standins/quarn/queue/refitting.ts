@@ -1,31 +1,42 @@
-import { equals } from "@bufbuild/protobuf";
-import { type Bed, BedPlateSchema } from "../../../protocol";
+import { create, equals } from "@bufbuild/protobuf";
+import { type Bed, BedPlateSchema, BedVariantSchema, SliceState } from "../../../protocol";
 import { type Offer, offersOf, outdate, plateOf, roomsIn } from "../beds/plates";
 import type { Quarn } from "../quarn";
-import { summaryFor } from "./fit";
+import { variantOf } from "../slicer/sliced-bed";
+import { isSliced } from "./fit";
 
-const roomsWith = (offers: readonly Offer[], bed: Bed) =>
-  roomsIn(offers, bed).map((room) => JSON.stringify(room));
+/** A printer that is marked broken has the same room once it is mended. */
+const mended = (offers: readonly Offer[]) => offers.map((one) => ({ ...one, isBroken: false }));
 
-const isKnown = ({ variants, summary }: Bed, model: string) =>
-  summary?.model === model || variants.some((variant) => variant.model === model);
+/** The bed for the printers as they are now: what no longer holds of its slice is to be made anew. */
+function refitted(bed: Bed, before: readonly Offer[], now: readonly Offer[]): Bed {
+  const known = new Set(roomsIn(mended(before), bed).map((room) => JSON.stringify(room)));
+  const changed = roomsIn(mended(now), bed)
+    .filter((room) => !known.has(JSON.stringify(room)))
+    .map(({ model }) => model);
+  const had = bed.variants.length > 0 || !bed.summary ? bed.variants : [variantOf(bed.summary)];
+  const kept = had.filter(({ model }) => !changed.includes(model));
+  const models = roomsIn(now, bed).map(({ model }) => model);
+  const missing = models.filter((model) => !kept.some((variant) => variant.model === model));
+  const isPrintable = kept.some(({ model, summary }) => summary && models.includes(model));
+  if (isSliced(bed) && isPrintable) {
+    if (missing.length === 0 && kept.length === had.length) return bed;
+    // Meanwhile it prints on the others.
+    const sliceState = SliceState.PENDING;
+    const pending = missing.map((model) => create(BedVariantSchema, { model, sliceState }));
+    return { ...bed, variants: [...kept, ...pending] };
+  }
+  const next = { ...bed };
+  outdate(next);
+  return next;
+}
 
 function refit(quarn: Quarn, before: readonly Offer[], now: readonly Offer[]): void {
-  // A printer that is marked broken has the same room once it is mended.
-  const mended = (offers: readonly Offer[]) => offers.map((one) => ({ ...one, isBroken: false }));
-  const [old, later] = [mended(before), mended(now)];
   for (const bed of quarn.beds.list()) {
-    const rooms = roomsIn(now, bed);
-    const next = { ...bed, plate: plateOf(quarn, bed, rooms) };
-    const isSame = bed.plate && equals(BedPlateSchema, bed.plate, next.plate);
-    const known = new Set(roomsWith(old, bed));
-    const isUnchecked =
-      rooms.some(({ model }) => !isKnown(bed, model)) ||
-      !rooms.some(({ model }) => summaryFor(bed, model)) ||
-      roomsWith(later, bed).some((room) => !known.has(room));
-    if (bed.items.length > 0 && isUnchecked) outdate(next);
-    else if (isSame) continue;
-    quarn.beds.put(next);
+    const plate = plateOf(quarn, bed, roomsIn(now, bed));
+    const isSame = bed.plate && equals(BedPlateSchema, bed.plate, plate);
+    const next = bed.items.length > 0 ? refitted(bed, before, now) : bed;
+    if (next !== bed || !isSame) quarn.beds.put({ ...next, plate });
   }
 }
 

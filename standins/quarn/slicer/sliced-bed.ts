@@ -15,11 +15,14 @@ import { catalogOf } from "./presets";
 import type { Outcome } from "./slice-bed";
 import { slicedApart } from "./threads";
 
-const variantOf = (summary: SliceSummary) =>
+export const variantOf = (summary: SliceSummary) =>
   create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
 
-const failedFor = (model: string) =>
-  create(BedVariantSchema, { model, sliceState: SliceState.FAILED });
+/** What a slice comes to on each printer that it was made for. */
+export const variantsIn = ({ summaries, unfit }: Pick<SlicedBed, "summaries" | "unfit">) => [
+  ...summaries.map(variantOf),
+  ...unfit.map((model) => create(BedVariantSchema, { model, sliceState: SliceState.FAILED })),
+];
 
 /** A slice as it is kept. */
 export type SlicedBed = Pick<Outcome, "marks" | "places" | "warning" | "unfit"> & {
@@ -79,26 +82,19 @@ export function sliceOf(
 }
 
 /** Puts a finished slice on its bed, with what it holds for each printer model. */
-export function keepSlice(
-  quarn: Quarn,
-  bedId: string,
-  slice: Slice,
-  { summaries, places, unfit }: SlicedBed,
-): void {
+export function keepSlice(quarn: Quarn, bedId: string, slice: Slice, made: SlicedBed): void {
   const now = quarn.beds.get(bedId);
   if (!now) return;
+  const variants = variantsIn(made);
   quarn.slices.put(slice);
   quarn.beds.put({
     ...now,
-    items: now.items.map((item, i) => ({ ...item, placement: item.placement ?? places[i] })),
+    items: now.items.map((item, i) => ({ ...item, placement: item.placement ?? made.places[i] })),
     stale: false,
     sliceState: SliceState.READY,
     sliceError: "",
     sliceId: slice.id,
-    summary: summaries[0],
-    variants:
-      summaries.length + unfit.length > 1
-        ? [...summaries.map(variantOf), ...unfit.map(failedFor)]
-        : [],
+    summary: made.summaries[0],
+    variants: variants.length > 1 ? variants : [],
   });
 }

@@ -1,16 +1,29 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
-import { type Bed, SliceSchema, SliceState, TaskKind, TaskState } from "../../../protocol";
+import {
+  type Bed,
+  type BedVariant,
+  SliceSchema,
+  SliceState,
+  TaskKind,
+  TaskState,
+} from "../../../protocol";
 import { type Room, roomsOf } from "../beds/plates";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { isSliced } from "../queue/fit";
 import { filesOf } from "../queue/prints-kept";
-import { keepSlice, type SlicedBed, sliceNow, sliceOf } from "./sliced-bed";
+import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
 const PER_PART_MS = 900;
+
+const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PENDING;
+
+/** Whether a bed is sliced, but not for all of its printers. */
+const lacksSlices = (bed: Bed) => isSliced(bed) && bed.variants.some(isPending);
 
 /** Slices beds one after another: first those that are queued, then the one changed last. */
 class Slicer {
@@ -53,19 +66,19 @@ class Slicer {
   }
 
   #waiting(): Bed[] {
+    const rank = (bed: Bed) => (bed.queued > 0 ? 2 : 0) + (isSliced(bed) ? 0 : 1);
     return this.#quarn.beds
       .list()
-      .filter((bed) => bed.sliceState === SliceState.PENDING && bed.items.length > 0)
-      .sort(
-        (a, b) => Number(b.queued > 0) - Number(a.queued > 0) || Number(b.updatedAt - a.updatedAt),
-      );
+      .filter((bed) => bed.items.length > 0)
+      .filter((bed) => bed.sliceState === SliceState.PENDING || lacksSlices(bed))
+      .sort((a, b) => rank(b) - rank(a) || Number(b.updatedAt - a.updatedAt));
   }
 
   async #work(): Promise<void> {
     this.#busy = true;
     try {
       for (let bed = this.#waiting()[0]; bed && !this.#ended; bed = this.#waiting()[0])
-        await this.#slice(bed);
+        await (lacksSlices(bed) ? this.#sliceForMore(bed) : this.#slice(bed));
     } catch (error) {
       console.error(`slicing stopped: ${error}`);
     } finally {
@@ -121,6 +134,32 @@ class Slicer {
       if (!prints.some((print) => print.slice?.id === asked.sliceId))
         quarn.slices.delete(asked.sliceId);
     });
+  }
+
+  /** Slices a bed for printers that came after its slice, which holds for the others. */
+  async #sliceForMore(bed: Bed): Promise<void> {
+    const quarn = this.#quarn;
+    const roomsAsked = () => {
+      const asked = quarn.beds.get(bed.id)?.variants.filter(isPending) ?? [];
+      return roomsOf(quarn, bed).filter((room) => asked.some(({ model }) => model === room.model));
+    };
+    const rooms = roomsAsked();
+    let sliced: Promise<Pick<SlicedBed, "summaries" | "unfit">> | undefined;
+    for (const [i, room] of rooms.entries()) {
+      await this.#sliceFor(bed, room, i + 1, async () => {
+        const none = { summaries: [], unfit: rooms.map(({ model }) => model) };
+        sliced ??= sliceNow(quarn, bed, rooms).catch(() => none);
+        await sliced;
+      });
+      if (this.#ended) return;
+    }
+    const made = await sliced;
+    const now = quarn.beds.get(bed.id);
+    if (now?.sliceId !== bed.sliceId || !lacksSlices(now)) return;
+    // Changed meanwhile, the printers need another slice.
+    if (JSON.stringify(roomsAsked()) !== JSON.stringify(rooms)) return;
+    const others = now.variants.filter((variant) => !isPending(variant));
+    quarn.beds.put({ ...now, variants: [...others, ...(made ? variantsIn(made) : [])] });
   }
 
   #sliceFor(bed: Bed, { model }: Room, before: number, slice: () => Promise<void>): Promise<void> {
