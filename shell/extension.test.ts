@@ -19,7 +19,7 @@ import { surroundings } from "./surroundings";
 
 const desk = vi.hoisted(() => ({ folder: "" }));
 vi.mock("electron", () => ({
-  app: { getPath: (name: string) => `${desk.folder}/${name}`, getAppPath: () => "/app" },
+  app: { getPath: (name: string) => `${desk.folder}/${name}`, getAppPath: () => process.cwd() },
 }));
 vi.mock("node:fs/promises", async (load) => {
   const real = await load<typeof import("node:fs/promises")>();

@@ -3,9 +3,6 @@ import { app } from "electron";
 import { image } from "./image";
 import { surroundings } from "./surroundings";
 
-/** What the application is called among all others. */
-export const APP_ID = "app.quarn.desktop";
-
 /** Whether this build keeps itself up to date, opens at login and takes quarn:// links. */
 export function installed(): boolean {
   if (surroundings.packaged !== undefined) return surroundings.packaged;

@@ -3,8 +3,8 @@ import { basename, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
+import { ONSHAPE } from "../bridge/onshape";
 import { startedBy } from "./image";
-import { ONSHAPE } from "./services";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";

@@ -1,11 +1,12 @@
 import { app, powerMonitor, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
 import { startAnalytics, track } from "./analytics";
+import { APP_ID } from "./build-settings";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endTries } from "./forwarding/tries";
-import { APP_ID, installed } from "./installation";
+import { installed } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";

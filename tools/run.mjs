@@ -1,10 +1,10 @@
 #!/usr/bin/env node
 // Runs tools/NAME.ts from a bare checkout: installs what the lock file names, then bundles and starts the tool.
 import { spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { install, runs } from "./install.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 process.chdir(root);
@@ -13,79 +13,6 @@ const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
 if (major < 20 || (major === 20 && minor < 19)) {
   console.error(`quarn needs Node 20.19 or newer; this is ${process.versions.node}.`);
   process.exit(1);
-}
-
-const STAMP = "node_modules/.quarn-installed";
-
-/** Holds other starts off while one installs: two `npm ci` at once destroy each other's work. */
-function install() {
-  const wanted = createHash("sha256").update(readFileSync("package-lock.json")).digest("hex");
-  const current = () => existsSync(STAMP) && readFileSync(STAMP, "utf8") === wanted;
-  if (current()) return;
-  const lock = ".install-lock";
-  for (let isTold = false; !taken(lock); ) {
-    // One that was stopped has left it behind.
-    if (!isHeld(lock)) {
-      rmSync(lock, { recursive: true, force: true });
-      continue;
-    }
-    if (!isTold) console.error("Another start is installing what quarn is built with…");
-    isTold = true;
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500);
-  }
-  let status = 0;
-  try {
-    if (current()) return;
-    console.error("Installing what quarn is built with (once)…");
-    const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-    const done = spawnSync(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
-      stdio: ["ignore", 2, 2],
-      shell: process.platform === "win32",
-      env: { ...process.env, ELECTRON_SKIP_BINARY_DOWNLOAD: "1" },
-    });
-    status = done.status ?? 1;
-    if (status === 0) writeFileSync(STAMP, wanted);
-  } finally {
-    rmSync(lock, { recursive: true, force: true });
-  }
-  if (status === 0) return;
-  console.error("The packages could not be installed; npm says why above.");
-  process.exit(status);
-}
-
-/**
- * Takes the lock, unless another start has it.
- * @param {string} lock
- */
-function taken(lock) {
-  try {
-    writeFileSync(lock, String(process.pid), { flag: "wx" });
-    return true;
-  } catch (error) {
-    if (Object(error).code !== "EEXIST" && !existsSync(lock)) throw error;
-    return false;
-  }
-}
-
-/** @param {string} lock */
-function isHeld(lock) {
-  const age = Date.now() - (statSync(lock, { throwIfNoEntry: false })?.mtimeMs ?? 0);
-  // Its owner may not have signed it yet.
-  if (age < 1000) return true;
-  try {
-    return age < 10 * 60_000 && runs(Number(readFileSync(lock, "utf8")));
-  } catch {
-    return false;
-  }
-}
-
-/** @param {number} id */
-function runs(id) {
-  try {
-    return id > 0 && process.kill(id, 0);
-  } catch (error) {
-    return Object(error).code !== "ESRCH";
-  }
 }
 
 /** Ends this command with npm, which hands no signal on to what its shell started. */
@@ -105,7 +32,7 @@ function endWithNpm() {
   timer.unref();
 }
 
-install();
+install(".", "what quarn is built with");
 endWithNpm();
 
 const name = process.argv[2] ?? "";

@@ -26,7 +26,7 @@ interface Target {
 const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol"];
 
 /** What the simulated quarn takes from packages only when it works on shapes. */
-const SHAPES = ["manifold-3d", "occt-import-js"];
+export const SHAPES = ["manifold-3d", "occt-import-js"];
 
 /** Writes a program for Node; what `external` names is found at run time. */
 async function write(input: string, external: string[], output: OutputOptions): Promise<void> {
@@ -42,7 +42,7 @@ async function write(input: string, external: string[], output: OutputOptions): 
 }
 
 /** A program for Node in one file. */
-async function program(
+export async function program(
   input: string,
   file: string,
   external: string[],

@@ -1,5 +1,5 @@
 import type { WebContents } from "electron";
-import { ONSHAPE } from "../services";
+import { ONSHAPE } from "../../bridge/onshape";
 import { clock } from "../surroundings";
 import { isOnshape } from "./session";
 

@@ -1,6 +1,6 @@
 import type { Session } from "electron";
+import { ONSHAPE } from "../../bridge/onshape";
 import { objectIn, textOf } from "../json";
-import { ONSHAPE } from "../services";
 import { clock } from "../surroundings";
 import { forgetPassword, savedSignIn, saveSignIn } from "./kept-login";
 

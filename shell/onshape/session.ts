@@ -1,5 +1,5 @@
 import { type Cookie, type Session, session } from "electron";
-import { ONSHAPE } from "../services";
+import { ONSHAPE } from "../../bridge/onshape";
 import { denyPermissions } from "../sign-in-page";
 import { clock } from "../surroundings";
 

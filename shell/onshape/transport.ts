@@ -1,5 +1,5 @@
 import { net, type Session } from "electron";
-import { ONSHAPE } from "../services";
+import { ONSHAPE } from "../../bridge/onshape";
 import { clock } from "../surroundings";
 import type { AskOnshape, OnshapeAnswer, OnshapeRequest } from "./requests";
 

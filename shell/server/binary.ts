@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { closeSync, existsSync, openSync, readSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { lstat, mkdir, readlink, symlink, unlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { Writable } from "node:stream";
@@ -7,6 +7,7 @@ import { app } from "electron";
 import { installed, resource } from "../installation";
 import { lasting } from "../lasting";
 import { surroundings } from "../surroundings";
+import { isNodeScript } from "./node-script";
 
 /** The server program: this computer's own, whichever system's ways the shell follows. */
 export function binary(): string {
@@ -14,23 +15,11 @@ export function binary(): string {
   return process.platform === "win32" && existsSync(own) ? own : resource("bin", "quarn");
 }
 
-/** Whether it is written for Node, which the application brings along: others may not have one. */
-function isScript(file: string): boolean {
-  const head = Buffer.alloc(64);
-  const opened = openSync(file, "r");
-  try {
-    readSync(opened, head);
-  } finally {
-    closeSync(opened);
-  }
-  return /^#!.*\bnode\b/.test(head.toString("latin1"));
-}
-
 /** What to start for a command of the server program; none where that is missing. */
 export function serverCommand(args: string[]) {
   const program = binary();
   if (!existsSync(program)) return undefined;
-  if (!isScript(program)) return { file: program, args, env: process.env };
+  if (!isNodeScript(program)) return { file: program, args, env: process.env };
   const env = { ...process.env, ELECTRON_RUN_AS_NODE: "1" };
   return { file: process.execPath, args: [program, ...args], env };
 }

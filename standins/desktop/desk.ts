@@ -16,6 +16,8 @@ export const surroundings = {
 export const desk = {
   /** The folder that holds the application's package.json. */
   root: "",
+  /** The folder with what ships beside the application. */
+  resources: "",
   data: "",
   drive: false,
   headless: true,

@@ -1,9 +1,10 @@
 import { spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import Module, { createRequire } from "node:module";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { HOST, OnshapeSite } from "../onshape/site";
 import { app } from "./app";
+import { unpack } from "./archive";
 import { running, startChromium } from "./chromium";
 import { decode, encode } from "./clone";
 import { openControl } from "./control";
@@ -23,7 +24,7 @@ import { BrowserWindow } from "./window";
 /** How long a signal leaves the application to end by itself. */
 const END_MS = 3000;
 
-const root = resolve(__dirname, "../..");
+const sources = resolve(__dirname, "../..");
 
 /** Ends with one sentence instead of a trace. */
 function fail(sentence: string): never {
@@ -33,8 +34,9 @@ function fail(sentence: string): never {
 
 /** Loads the shell as Electron would: its imports find our answers, its launch our surroundings. */
 function loadShell(launch: string[]): void {
-  process.argv = [process.execPath, root, ...launch];
-  Object.defineProperty(process, "resourcesPath", { value: join(root, "resources") });
+  const { root, resources } = desk;
+  process.argv = [process.execPath, ...(root === sources ? [root] : []), ...launch];
+  Object.defineProperty(process, "resourcesPath", { value: resources });
   (globalThis as Record<symbol, unknown>)[Symbol.for("quarn.surroundings")] = surroundings;
   const answers: Record<string, unknown> = { electron, "electron-updater": electronUpdater };
   const loader = Module as unknown as { _load(name: string, ...rest: unknown[]): unknown };
@@ -45,14 +47,16 @@ function loadShell(launch: string[]): void {
 
 /** Starts another process like this one, which does not end with it. */
 function startAgain(args: string[]): void {
-  const command = [process.execPath, __filename, ...args.filter((one) => one !== root)];
+  const command = [process.execPath, __filename, ...args.filter((one) => one !== sources)];
   spawnSync("sh", ["-c", '"$@" &', "sh", ...command], { stdio: "inherit" });
 }
 
 async function main(): Promise<void> {
-  const options = readOptions(process.argv.slice(2), root);
-  const { data, drive, headless, dark, launch } = options;
-  Object.assign(desk, { root, data, drive, headless, dark });
+  const options = readOptions(process.argv.slice(2), sources);
+  const { archive, data, drive, headless, dark, launch } = options;
+  const root = archive ? join(data, "app.asar") : sources;
+  const resources = archive ? dirname(archive) : join(sources, "resources");
+  Object.assign(desk, { root, resources, data, drive, headless, dark });
   surroundings.platform = options.platform;
   if (options.installed) surroundings.packaged = true;
 
@@ -71,6 +75,7 @@ async function main(): Promise<void> {
     return;
   }
 
+  if (archive) unpack(archive, root);
   const program = findChromium();
   if (!program) {
     folder.leave();

@@ -7,6 +7,8 @@ interface Options {
   platform: NodeJS.Platform;
   /** As a build that was installed, which keeps itself up to date and opens at login. */
   installed: boolean;
+  /** The `app.asar` of a build that was packaged, to be run instead of the sources' own. */
+  archive: string | undefined;
   dark: boolean;
   headless: boolean;
   /** Hosts of the outside world, and the loopback ports that play them. */
@@ -56,13 +58,15 @@ export function readOptions(args: readonly string[], root: string): Options {
   const headless = flag("--headless");
   const drive = flag("--drive");
   const installed = flag("--installed");
+  const archive = value("--archive");
   const dark = flag("--dark");
   const data = resolve(value("--data") ?? resolve(root, "data/quarn"));
   return {
     drive,
     data,
     platform: platform as NodeJS.Platform,
-    installed,
+    installed: installed || archive !== undefined,
+    archive: archive && resolve(archive),
     dark,
     hosts,
     headless: headless || (!headed && (drive || !hasDisplay())),
