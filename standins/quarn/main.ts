@@ -4,10 +4,12 @@ import { serveExtension } from "./browser-extension";
 import { callAny, listPrinters, listQueue } from "./command-line";
 import { drawDemonstration } from "./draw";
 import { host } from "./host";
+import { READ, readForOther } from "./library/reader-process";
+import { workWith } from "./own-program";
 import { find, join } from "./pairing/find";
 import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
-import { SLICE, sliceForOther, sliceWith } from "./slicer/threads";
+import { SLICE, sliceForOther } from "./slicer/threads";
 import { VERSION } from "./version";
 
 const HELP = `quarn ${VERSION}
@@ -35,7 +37,7 @@ async function runHost(args: string[]): Promise<void> {
   const folder = args[args.indexOf("-data") + 1];
   if (!args.includes("-data") || !folder) throw new Error("say where the data lies: -data FOLDER");
   const { QUARN_SIMULATION_SECRET, QUARN_SIMULATION_SEED, QUARN_SIMULATION_SPEED } = process.env;
-  sliceWith(process.argv[1]);
+  workWith(process.argv[1]);
   const running = await host(folder, {
     secret: QUARN_SIMULATION_SECRET,
     seed: isSeed(QUARN_SIMULATION_SEED) ? QUARN_SIMULATION_SEED : "empty",
@@ -69,6 +71,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   call: callAny,
   draw: drawDemonstration,
   [SLICE]: sliceForOther,
+  [READ]: readForOther,
 };
 
 async function main([mode = "", ...args]: string[]): Promise<void> {

@@ -1,7 +1,14 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedService, FileRefSchema, Supports, VolumeKind } from "../../../protocol";
-import { testProject } from "../mesh/test-project";
+import {
+  BedService,
+  FileRefSchema,
+  LibraryService,
+  NewPartSchema,
+  Supports,
+  VolumeKind,
+} from "../../../protocol";
+import { projectOfCopies, testProject } from "../mesh/test-project";
 import { testQuarn } from "../test-quarn";
 
 test("a project's beds keep what quarn knows of it, and say what they do not", async () => {
@@ -24,4 +31,26 @@ test("a project's beds keep what quarn knows of it, and say what they do not", a
   ]);
   expect(beds[1]?.note).toMatch(/^Plate 2 of Wedges.3mf.\nKept: its parts; .*negative parts.*\.\n/);
   expect(beds[1]?.note).toContain("Not kept: ironing type.");
+});
+
+test("copies of one part stay so, each on its own plate, and the file itself is another part", async () => {
+  const { quarn, client } = await testQuarn();
+  quarn.clock.speed = 1e6;
+  const sha256 = await quarn.blobs.put(projectOfCopies());
+  const file = create(FileRefSchema, { name: "Wedges.3mf", path: "/p/Wedges.3mf", sha256 });
+  const { beds } = await client(BedService).importProject({ file });
+  // In the middle of this printer's plate, which is 180 mm wide and deep.
+  const placed = (x: number, y: number, yawDegrees = 0) => ({ placement: { x, y, yawDegrees } });
+  expect(beds.map(({ items }) => items)).toMatchObject([
+    [placed(65, 80), placed(105, 80, 90)],
+    [placed(80, 85)],
+  ]);
+  const [part, ...others] = quarn.entries.list();
+  expect([part?.name, part?.revisionCount, others]).toEqual(["Wedge", 1, []]);
+
+  const library = client(LibraryService);
+  const source = { case: "file", value: file } as const;
+  const { parts } = await library.bringParts({ parts: [create(NewPartSchema, { source })] });
+  expect(parts[0]?.entry?.name).toBe("Wedges.3mf");
+  expect(quarn.entries.get(part?.id ?? "")).toEqual(part);
 });

@@ -1,33 +1,24 @@
-import { type FileRef, TaskKind, VolumeKind } from "../../../protocol";
-import { bytesOf } from "../library/bringing";
-import { libraryOf, newId, placeOf } from "../library/library";
-import { type Derived, derive, kindOf } from "../library/reading";
-import { boundsOf } from "../mesh/soup";
-import { writeStl } from "../mesh/stl";
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import {
-  type Project,
-  type ProjectObject,
-  type ProjectPlate,
-  readProject,
-  type Settings,
-} from "../mesh/three-mf";
+  BedSchema,
+  FileKind,
+  type FileRef,
+  type SliceSettingsSchema,
+  TaskKind,
+  VolumeKind,
+} from "../../../protocol";
+import type { ReadObject, ReadPlate } from "../library/file-reader";
+import { libraryOf, newId, placeOf } from "../library/library";
+import { fileReaders } from "../library/reader-process";
 import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
-import { invalid } from "../refusals";
 import { folderAt, makeFolder } from "./folders";
+import { plateOf } from "./plates";
 import { Account, bedSettings, itemSettings, kindOfVolume } from "./project-settings";
 import { setsOf } from "./sets";
 
 const IMPORT_MS = 1500;
 const ENDING = /\.3mf$/i;
-
-interface Volume {
-  id: string;
-  kind: VolumeKind;
-  name: string;
-  meshSha256: string;
-  settings: Settings;
-}
 
 const VOLUME_WORDS: Partial<Record<VolumeKind, string>> = {
   [VolumeKind.NEGATIVE]: "negative parts",
@@ -35,8 +26,6 @@ const VOLUME_WORDS: Partial<Record<VolumeKind, string>> = {
   [VolumeKind.SUPPORT_BLOCKER]: "support blockers",
   [VolumeKind.SUPPORT_ENFORCER]: "support enforcers",
 };
-
-type Put = { object: ProjectObject; x: number; y: number; derived: Derived; volumes: Volume[] };
 
 /** Each plate of the project becomes a bed; several come into a new folder named after the file. */
 export function importProject(
@@ -48,31 +37,39 @@ export function importProject(
   const name = file?.name ?? "";
   const task = { kind: TaskKind.IMPORT_PROJECT, name };
   return tasksOf(quarn).run(task, async ({ takes }) => {
-    const bytes = await bytesOf(quarn, file);
-    const plates: Put[][] = [];
-    const project = projectIn(name, bytes);
-    for (const plate of project.plates) plates.push(await derivedAll(quarn, plate));
+    const project = await fileReaders(quarn).read("project", file);
     await takes(IMPORT_MS);
     return quarn.change(() => {
       if (folderId) folderAt(quarn, folderId);
-      const several = plates.length > 1;
+      const several = project.plates.length > 1;
       const folder = several ? makeFolder(quarn, name.replace(ENDING, ""), folderId) : undefined;
       const into = folder?.id ?? folderId;
-      const source = { sha256: file?.sha256 ?? "", name };
       const path = placeOf(file?.device ?? "", file?.path ?? "");
-      const made = plates.map((plate, i) => {
+      const parts = new Map<ReadObject, ReturnType<typeof partOf>>();
+      const partFor = (object: ReadObject) => {
+        const part = parts.get(object) ?? partOf(quarn, object, path);
+        parts.set(object, part);
+        return part;
+      };
+      const made = project.plates.map((plate, i) => {
         const account = new Account();
         account.keep("its parts");
         account.keep("where they lie");
         const settings = bedSettings(project, account);
-        const items = plate.map((put) => ({
-          ...itemSettings(project, put.object, account),
-          ...itemOf(quarn, put, source, path),
+        const { x, y } = cornerOf(quarn, plate, settings);
+        const items = plate.copies.map(({ object, rotation, place }) => ({
+          ...itemSettings(project, object, account),
+          ...partFor(object),
+          id: newId(),
+          engrave: true,
+          volumes: object.volumes.map(volumeOf),
+          rotation,
+          placement: { ...place, x: x + place.x, y: y + place.y },
         }));
         for (const { kind } of items.flatMap(({ volumes }) => volumes))
           account.keep(VOLUME_WORDS[kind] ?? "volumes");
         return {
-          name: project.plates[i]?.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
+          name: plate.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
           items,
           settings,
           folderId: into,
@@ -85,54 +82,29 @@ export function importProject(
   });
 }
 
-function projectIn(name: string, bytes: Uint8Array): Project {
-  try {
-    return readProject(bytes);
-  } catch (error) {
-    throw invalid(`${name} could not be read: ${error instanceof Error ? error.message : error}`);
-  }
-}
-
-/** Where things lie relative to one another stays; the whole is put in the middle of the plate. */
-async function derivedAll(quarn: Quarn, { objects }: ProjectPlate): Promise<Put[]> {
-  const boxes = objects.map(({ soup }) => boundsOf(soup));
-  const middle = (axis: 0 | 1) =>
-    (Math.min(...boxes.map(({ min }) => min[axis])) +
-      Math.max(...boxes.map(({ max }) => max[axis]))) /
-    2;
-  const [x, y] = [128 - middle(0), 128 - middle(1)];
-  const put: Put[] = [];
-  for (const [i, object] of objects.entries()) {
-    const { min } = boxes[i] as (typeof boxes)[number];
-    const derived = await derive(quarn, object.soup);
-    const volumes: Volume[] = [];
-    for (const { kind, name, soup, settings } of object.volumes) {
-      const meshSha256 = await quarn.blobs.put(writeStl(soup));
-      volumes.push({ id: newId(), kind: kindOfVolume(kind), name, meshSha256, settings });
-    }
-    put.push({ object, x: min[0] + x, y: min[1] + y, derived, volumes });
-  }
-  return put;
-}
-
-function itemOf(
+/** Where the corner of all that lies on a plate goes: the whole is put in the middle of the bed's. */
+function cornerOf(
   quarn: Quarn,
-  { object: { name }, x, y, derived, volumes }: Put,
-  file: { sha256: string; name: string },
-  path: string,
+  { width, depth }: ReadPlate,
+  settings: MessageInitShape<typeof SliceSettingsSchema>,
 ) {
-  const library = libraryOf(quarn);
+  const plate = plateOf(quarn, create(BedSchema, { settings, target: { any: true } }));
+  return { x: (plate.width - width) / 2, y: (plate.depth - depth) / 2 };
+}
+
+const volumeOf = ({ kind, ...volume }: ReadObject["volumes"][number]) => ({
+  ...volume,
+  id: newId(),
+  kind: kindOfVolume(kind),
+});
+
+/** The library's part that an object of the project is; a new one when there is none. */
+function partOf(quarn: Quarn, { name, derived }: ReadObject, projectPath: string) {
   const known = quarn.entries
     .list()
     .find((entry) => entry.name === name && entry.latest?.previewSha256 === derived.previewSha256);
-  const entry = known ?? library.add({ name, kind: kindOf(file.name), path }, { ...derived, file });
-  return {
-    id: newId(),
-    entryId: entry.id,
-    revisionId: entry.latest?.id ?? "",
-    name,
-    engrave: true,
-    volumes,
-    placement: { x, y, yawDegrees: 0 },
-  };
+  // It is one part of that file, not what the file as a whole is read as.
+  const path = projectPath && `${projectPath}/${name}`;
+  const entry = known ?? libraryOf(quarn).add({ name, kind: FileKind.PROJECT, path }, derived);
+  return { entryId: entry.id, revisionId: entry.latest?.id ?? "", name };
 }

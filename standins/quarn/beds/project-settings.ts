@@ -5,12 +5,14 @@ import {
   Supports,
   VolumeKind,
 } from "../../../protocol";
-import type { Project, ProjectObject, Settings } from "../mesh/three-mf";
+import type { Project, ProjectObject } from "../mesh/three-mf";
+import type { Settings } from "../mesh/three-mf-settings";
 import { MODELS, PLATE_TYPES, PROCESSES } from "../slicer/catalog";
 import { lineOfPreset, presetName, withoutPrinter } from "../slicer/filaments";
 
 type Fields<T> = Exclude<T, { $typeName: string }>;
 type SliceFields = Fields<MessageInitShape<typeof SliceSettingsSchema>>;
+type Told = Pick<Project, "settings">;
 type ItemFields = Fields<MessageInitShape<typeof BedItemSchema>>;
 
 /** Settings of the slicer that are handed on as they are, and what they are called in a note. */
@@ -78,14 +80,14 @@ function supportsIn(settings: Settings): Supports | undefined {
 const listOf = (value: string | string[] | undefined) => [value ?? []].flat();
 
 /** "#" and six digits, of eight that also tell how clear it is. */
-const colorsOf = ({ settings }: Project) =>
+const colorsOf = ({ settings }: Told) =>
   listOf(settings.filament_colour).map((color) => color.slice(0, 7).toUpperCase());
 
 const colorCodeOf = (filament: string, color: string) =>
   lineOfPreset(filament)?.colors.find(([, one]) => one === color)?.[2];
 
 /** How the beds of a project are sliced. */
-export function bedSettings(project: Project, account: Account): SliceFields {
+export function bedSettings(project: Told, account: Account): SliceFields {
   const { settings } = project;
   const [color = ""] = colorsOf(project);
   const [preset = ""] = listOf(settings.filament_settings_id);
@@ -128,8 +130,8 @@ export function bedSettings(project: Project, account: Account): SliceFields {
 
 /** What a part of a project has of its own, apart from its volumes. */
 export function itemSettings(
-  project: Project,
-  { settings, filament, paint, pieces }: ProjectObject,
+  project: Told,
+  { settings, filament, paint, pieces }: Omit<ProjectObject, "soup" | "volumes">,
   account: Account,
 ): ItemFields {
   const [usual = "", ...others] = colorsOf(project);

@@ -1,4 +1,5 @@
 import { create } from "@bufbuild/protobuf";
+import { isPartFile } from "../../../bridge/file-names";
 import {
   type BroughtPart,
   BroughtPartSchema,
@@ -8,35 +9,18 @@ import {
   type OnshapeRef,
   TaskKind,
 } from "../../../protocol";
-import { isPart, readPart } from "../mesh/read";
-import type { Soup } from "../mesh/soup";
 import { tasksOf } from "../notices/tasks";
 import { microversionOf, partAt, shapeAt } from "../onshape/documents";
 import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
-import { found, invalid, refusal } from "../refusals";
+import { found, invalid } from "../refusals";
 import { hasRegistry } from "../settings/settings";
 import { libraryOf, placeOf } from "./library";
+import { fileReaders } from "./reader-process";
 import { derive, kindOf } from "./reading";
 
 const READ_MS = 700;
 const EXPORT_MS = 2500;
-
-export async function bytesOf(quarn: Quarn, file: FileRef | undefined): Promise<Buffer> {
-  if (!file) throw invalid("No file was named");
-  if (!quarn.blobs.has(file.sha256))
-    throw refusal(`${file.name} did not reach quarn: send it again`);
-  return quarn.blobs.read(file.sha256);
-}
-
-/** The shape in a part's file, or a refusal that says why there is none. */
-export async function shapeIn(name: string, bytes: Uint8Array): Promise<Soup> {
-  try {
-    return await readPart(name, bytes);
-  } catch (error) {
-    throw invalid(`${name} could not be read: ${error instanceof Error ? error.message : error}`);
-  }
-}
 
 export function bring(quarn: Quarn, part: NewPart): Promise<BroughtPart> {
   const { source } = part;
@@ -47,17 +31,16 @@ export function bring(quarn: Quarn, part: NewPart): Promise<BroughtPart> {
 }
 
 async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
-  if (!isPart(file.name)) throw invalid(`${file.name} is not a part quarn takes`);
+  if (!isPartFile(file.name)) throw invalid(`${file.name} is not a part quarn takes`);
   const task = { kind: TaskKind.READ_PART, name: file.name };
   return tasksOf(quarn).run(task, async ({ takes }) => {
-    const bytes = await bytesOf(quarn, file);
-    const derived = await derive(quarn, await shapeIn(file.name, bytes));
+    const derived = await fileReaders(quarn).read("part", file);
     await takes(READ_MS);
     return quarn.change(() => {
       const library = libraryOf(quarn);
       const revision = {
         ...derived,
-        size: BigInt(bytes.length),
+        size: BigInt(quarn.blobs.size(file.sha256)),
         file: { sha256: file.sha256, name: file.name },
       };
       const known = library.fromFile(file);

@@ -13,10 +13,10 @@ import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
 import { sentenceOf } from "../refusals";
-import { bring, shapeIn } from "./bringing";
+import { bring } from "./bringing";
 import { openFile, previewFile } from "./files";
 import { libraryOf } from "./library";
-import { derive, shapesOf } from "./reading";
+import { fileReaders } from "./reader-process";
 import { seedLibrary } from "./seed";
 import { changeTags, tally } from "./tags";
 import { bedsWith, checkUpdate, updatePart } from "./updates";
@@ -33,10 +33,8 @@ function readAgain(quarn: Quarn, entryId: string): void {
   tell(DeriveState.PENDING);
   const source = library.source(latest.id);
   const work = async () => {
-    const soup = source
-      ? await shapeIn(source.name, await quarn.blobs.read(source.sha256))
-      : await shapesOf(quarn).read(latest.previewSha256);
-    const derived = await derive(quarn, soup);
+    const file = source ?? { name: `${name}.stl`, sha256: latest.previewSha256 };
+    const derived = await fileReaders(quarn).read("part", file);
     library.amend(entryId, ({ mesh: _, ...revision }) => Object.assign(revision, derived));
     tell(DeriveState.DONE);
   };

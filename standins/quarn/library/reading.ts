@@ -12,12 +12,17 @@ export type Derived = {
   mesh: MessageInitShape<typeof RevisionMeshSchema>;
 };
 
+/** Takes files and gives their hashes. */
+export interface Keeper {
+  blobs: { put(bytes: Uint8Array): Promise<string> };
+}
+
 const PART_COLOR = "#9aa7b5";
 
 /** Keeps a part's shape as an STL, with its picture and its size. */
-export async function derive(quarn: Quarn, soup: Soup): Promise<Derived> {
-  const previewSha256 = await quarn.blobs.put(writeStl(soup));
-  const thumbnailSha256 = await quarn.blobs.put(await picture([{ soup, color: PART_COLOR }]));
+export async function derive({ blobs }: Keeper, soup: Soup): Promise<Derived> {
+  const previewSha256 = await blobs.put(writeStl(soup));
+  const thumbnailSha256 = await blobs.put(await picture([{ soup, color: PART_COLOR }]));
   return {
     previewSha256,
     thumbnailSha256,

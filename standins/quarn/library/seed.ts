@@ -19,8 +19,8 @@ import {
 import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
 import { sentenceOf } from "../refusals";
-import { shapeIn } from "./bringing";
 import { libraryOf } from "./library";
+import { fileReaders } from "./reader-process";
 import { type Derived, derive } from "./reading";
 
 const DAY = 24 * 3_600_000;
@@ -86,7 +86,9 @@ async function bringTorn(quarn: Quarn, now: number): Promise<void> {
   const bytes = Buffer.from("solid lamp shade\nfacet normal 0 0 1\nouter loop\nvertex 0 0");
   const file = { sha256: await quarn.blobs.put(bytes), name };
   const createdAt = BigInt(now - 210 * DAY);
-  const deriveError = await shapeIn(name, bytes).then(() => "", sentenceOf);
+  const deriveError = await fileReaders(quarn)
+    .read("part", file)
+    .then(() => "", sentenceOf);
   const revision = { file, createdAt, size: BigInt(bytes.length), deriveError };
   const path = `Studio/Users/tomas/Downloads/${name}`;
   libraryOf(quarn).add(

@@ -3,10 +3,10 @@ import { describe, expect, it } from "vitest";
 import { overhangs, placesOf } from "./overhangs";
 import { partsInZip, readPart } from "./read";
 import { polygon, raised } from "./shapes";
-import { joined, laid, moved, sizeOf, volumeOf } from "./soup";
+import { boundsOf, isInside, joined, laid, moved, sizeOf, volumeOf } from "./soup";
 import { readStl, writeStl } from "./stl";
 import { FACES, POINTS, testProject } from "./test-project";
-import { readProject } from "./three-mf";
+import { readProject, wholeOf } from "./three-mf";
 
 const block = (x: number, y: number, z: number) =>
   raised(
@@ -74,18 +74,57 @@ describe("reading part files", () => {
 
   it("reads a project's plates, names, units and places, and what its parts carry", () => {
     const { plates } = readProject(testProject());
-    expect(plates.map(({ name, objects }) => [name, objects.map((o) => o.name)])).toEqual([
+    expect(plates.map(({ name, copies }) => [name, copies.map((c) => c.object.name)])).toEqual([
       ["Left", ["Nuts & bolts"]],
       ["", ["Part 2"]],
     ]);
-    const second = plates[1]?.objects[0];
-    expect(volumeOf(second?.soup ?? new Float32Array())).toBeCloseTo(1000);
-    expect(Math.min(...(second?.soup.filter((_, i) => i % 3 === 0) ?? []))).toBeCloseTo(350);
-    expect(second).toMatchObject({
+    const [second] = plates[1]?.copies ?? [];
+    expect(volumeOf(second?.object.soup ?? new Float32Array())).toBeCloseTo(1000);
+    expect(second?.object).toMatchObject({
       filament: 2,
       paint: { triangles: [0], blocked: [] },
       volumes: [{ kind: "negative_part", name: "Hole" }],
     });
+    const whole = wholeOf({ plates: plates.slice(1), settings: {} });
+    expect(boundsOf(whole).min[0]).toBeCloseTo(350);
+  });
+
+  it("reads tags with prefixes, and leaves alone what extensions call by the same names", () => {
+    const corners = POINTS.map(([x, y, z]) => `<m:vertex x="${x}" y="${y}" z="${z}"/>`).join("");
+    const faces = FACES.map(([a, b, c]) => `<m:triangle v1="${a}" v2="${b}" v3="${c}"/>`).join("");
+    const other =
+      '<s:slicestack><s:slice><s:vertices><s:vertex x="9" y="9"/></s:vertices></s:slice>';
+    const mesh = `<m:mesh><m:vertices>${corners}</m:vertices><m:triangles>${faces}</m:triangles></m:mesh>`;
+    const object = `<m:object id="1" name="Wedge">${mesh}</m:object>`;
+    // Mirrored, the faces still look outwards.
+    const item = '<m:item objectid="1" transform="-1 0 0 0 1 0 0 0 1 0 0 0"/>';
+    const text = `<m:model><m:resources>${other}</s:slicestack>${object}</m:resources><m:build>${item}</m:build></m:model>`;
+    const project = readProject(zipSync({ "3D/3dmodel.model": strToU8(text) }));
+    expect(project.plates[0]?.copies[0]?.object.name).toBe("Wedge");
+    const whole = wholeOf(project);
+    expect(boundsOf(whole)).toEqual({ min: [-20, 0, 0], max: [0, 10, 30] });
+    expect(isInside(whole, -1, 1, 1)).toBe(true);
+  });
+
+  it("reads a glTF file with what lies beside it in its zip, and else says what is missing", async () => {
+    const file = JSON.parse(new TextDecoder().decode(gltf()));
+    const [buffer] = file.buffers;
+    const corners = Buffer.from(buffer.uri.split(",")[1], "base64");
+    buffer.uri = "My%20wedge.bin";
+    const alone = strToU8(JSON.stringify(file));
+    // Also when it is tried again.
+    for (let tries = 0; tries < 2; tries++)
+      await expect(readPart("wedge.gltf", alone)).rejects.toThrow("its shape is in My wedge.bin");
+    const [[name, whole] = ["", alone]] = partsInZip(
+      zipSync({ "a/wedge.gltf": alone, "a/My wedge.bin": corners }),
+    );
+    expect([name, volumeOf(await readPart(name, whole))]).toEqual([
+      "a/wedge.gltf",
+      expect.closeTo(1000, 1),
+    ]);
+    buffer.uri = "http://127.0.0.1:9/wedge.bin";
+    const elsewhere = strToU8(JSON.stringify(file));
+    await expect(readPart("wedge.gltf", elsewhere)).rejects.toThrow("lies at an address");
   });
 
   it("finds the parts of a zip and refuses what is no part", async () => {

@@ -1,38 +1,41 @@
+import { posix } from "node:path";
+import { isPartFile } from "../../../bridge/file-names";
 import { readAmf } from "./amf";
+import { withFiles } from "./gltf-files";
 import { readObj } from "./obj";
 import { readFbx, readGltf } from "./scenes";
-import { boundsOf, joined, type Soup } from "./soup";
+import { boundsOf, type Soup } from "./soup";
 import { readStep } from "./step";
 import { readStl } from "./stl";
-import { readProject } from "./three-mf";
+import { readProject, wholeOf } from "./three-mf";
+import { Unreadable } from "./unreadable";
 import { unpack } from "./zip";
-
-const PART = /\.(stl|obj|3mf|step|stp|amf|glb|gltf|fbx)$/i;
 
 /** In mm: what is beyond all measure is no length. */
 const BEYOND = 1e6;
 
-export const isPart = (name: string) => PART.test(name) && !/\.gcode\.3mf$/i.test(name);
-
 /** The shape in a part's file; fails with the reason when it cannot be read. */
 export async function readPart(name: string, bytes: Uint8Array): Promise<Soup> {
   const ending = name.split(".").pop()?.toLowerCase() ?? "";
-  const read = READERS[ending];
-  if (!read) throw new Error(`quarn cannot read ${ending.toUpperCase() || "such"} files here`);
-  const soup = await read(bytes);
-  if (soup.length === 0) throw new Error("the file holds no shape");
+  const read = isPartFile(name) ? READERS[ending] : undefined;
+  if (!read) throw new Unreadable(`quarn cannot read ${ending.toUpperCase() || "such"} files here`);
+  return checked(await read(bytes));
+}
+
+/** The shape itself when it is one that could be printed. */
+export function checked(soup: Soup): Soup {
+  if (soup.length === 0) throw new Unreadable("the file holds no shape");
   const { min, max } = boundsOf(soup);
   const isMeasurable =
     soup.every(Number.isFinite) && max.every((end, i) => end - (min[i] ?? 0) < BEYOND);
-  if (!isMeasurable) throw new Error("the file is damaged");
+  if (!isMeasurable) throw new Unreadable("the file is damaged");
   return soup;
 }
 
 const READERS: Record<string, (bytes: Uint8Array) => Soup | Promise<Soup>> = {
   stl: readStl,
   obj: readObj,
-  "3mf": (bytes) =>
-    joined(readProject(bytes).plates.flatMap(({ objects }) => objects.map(({ soup }) => soup))),
+  "3mf": (bytes) => wholeOf(readProject(bytes)),
   step: readStep,
   stp: readStep,
   amf: readAmf,
@@ -43,5 +46,14 @@ const READERS: Record<string, (bytes: Uint8Array) => Soup | Promise<Soup>> = {
 
 /** The part files inside a zip, by their paths in it. */
 export function partsInZip(bytes: Uint8Array): Map<string, Uint8Array> {
-  return unpack(bytes, (name) => isPart(name) && !/(^|\/)(\.|__MACOSX\/)/.test(name));
+  const isWanted = (name: string) => isPartFile(name) || /\.bin$/i.test(name);
+  const files = unpack(bytes, (name) => isWanted(name) && !/(^|\/)(\.|__MACOSX\/)/.test(name));
+  const parts = [...files].filter(([name]) => isPartFile(name));
+  return new Map(
+    parts.map(([name, part]) => {
+      if (!/\.gltf$/i.test(name)) return [name, part];
+      const beside = (path: string) => files.get(posix.join(posix.dirname(name), path));
+      return [name, withFiles(part, beside)];
+    }),
+  );
 }

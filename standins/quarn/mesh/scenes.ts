@@ -1,6 +1,17 @@
-import { type BufferGeometry, Matrix4, type Mesh, MeshBasicMaterial, type Object3D } from "three";
+import {
+  type BufferGeometry,
+  LoadingManager,
+  Matrix4,
+  type Mesh,
+  MeshBasicMaterial,
+  type Object3D,
+  Texture,
+} from "three";
+import { ownOnly } from "./gltf-files";
+import { standing } from "./moves";
 import { upright } from "./shapes";
-import { joined, type Soup, transformed } from "./soup";
+import { joined, type Soup } from "./soup";
+import { checkTriangles } from "./unreadable";
 
 /** Lengths in a glTF file are in metres, those in an FBX file by its own word in centimetres. */
 const METRE = 1000;
@@ -9,14 +20,21 @@ const CENTIMETRE = 10;
 /** All meshes of a scene as they stand in it, whose y is up. */
 function shapesIn(scene: Object3D, scale: number): Soup {
   const soups: Soup[] = [];
+  let triangles = 0;
   scene.updateMatrixWorld(true);
   scene.traverse((object) => {
     const { isMesh, geometry, matrixWorld } = object as Mesh;
     if (!isMesh) return;
+    triangles += (geometry.index ?? geometry.getAttribute("position")).count / 3;
+    checkTriangles(triangles);
     const plain: BufferGeometry = geometry.index ? geometry.toNonIndexed() : geometry;
     const rows = new Matrix4().makeScale(scale, scale, scale).multiply(matrixWorld).transpose();
-    const corners = new Float32Array(plain.getAttribute("position").array);
-    soups.push(transformed(corners, rows.elements.slice(0, 12)));
+    const positions = plain.getAttribute("position");
+    // Some files keep more than positions in one list, and some keep them in smaller numbers.
+    const corners = Float32Array.from({ length: 3 * positions.count }, (_, i) =>
+      positions.getComponent(Math.floor(i / 3), i % 3),
+    );
+    soups.push(standing(corners, rows.elements.slice(0, 12)));
   });
   return upright(joined(soups));
 }
@@ -30,13 +48,18 @@ export async function readGltf(bytes: Uint8Array): Promise<Soup> {
   // Pictures on the parts could not be read here, and nobody asks for them.
   const material = new MeshBasicMaterial();
   const plain = { name: "plain", loadMaterial: async () => material };
-  const loader = new GLTFLoader().register(() => plain);
+  const files = new LoadingManager().setURLModifier(ownOnly);
+  const loader = new GLTFLoader(files).register(() => plain);
   const { scene } = await loader.parseAsync(bufferOf(bytes), "");
   return shapesIn(scene, METRE);
 }
 
 export async function readFbx(bytes: Uint8Array): Promise<Soup> {
   const { FBXLoader } = await import("three/examples/jsm/loaders/FBXLoader.js");
-  const scene = new FBXLoader().parse(bufferOf(bytes), "");
+  // It sizes cameras after a browser's window.
+  globalThis.window ??= { innerWidth: 1, innerHeight: 1 } as never;
+  const noPicture = { setPath() {}, load: () => new Texture() };
+  const files = new LoadingManager().addHandler(/./, noPicture as never);
+  const scene = new FBXLoader(files).parse(bufferOf(bytes), "");
   return shapesIn(scene, CENTIMETRE * (Number(scene.userData.unitScaleFactor) || 1));
 }

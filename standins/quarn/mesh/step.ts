@@ -1,4 +1,5 @@
 import { joined, type Soup } from "./soup";
+import { Unreadable } from "./unreadable";
 
 interface Reader {
   ReadStepFile(
@@ -17,7 +18,7 @@ export async function readStep(bytes: Uint8Array): Promise<Soup> {
   reader ??= import("occt-import-js").then(({ default: load }) => load({ print: () => {} }));
   const settings = { linearUnit: "millimeter", linearDeflectionType: "bounding_box_ratio" };
   const { success, meshes } = (await reader).ReadStepFile(bytes, settings);
-  if (!success) throw new Error("the file is damaged");
+  if (!success) throw new Unreadable("the file is damaged");
   return joined(
     meshes.map(({ attributes, index }) => {
       const points = attributes.position.array;

@@ -14,18 +14,45 @@ export const FACES = [
   [0, 3, 2],
 ] as const;
 
+const meshOf = (points: readonly (readonly number[])[], paint = "") => {
+  const vertices = points.map(([x, y, z]) => `<vertex x="${x}" y="${y}" z="${z}"/>`).join("");
+  return `<mesh><vertices>${vertices}</vertices><triangles>${FACES.map(([a, b, c], i) => `<triangle v1="${a}" v2="${b}" v3="${c}"${i ? "" : paint}/>`).join("")}</triangles></mesh>`;
+};
+
+const data = (key: string, value: string | number) => `<metadata key="${key}" value="${value}"/>`;
+
+/** One wedge in copies: two on the first plate, the second of them turned, and one on the next. */
+export function projectOfCopies(): Uint8Array {
+  const copies = [
+    "1 0 0 0 1 0 0 0 1 10 10 0",
+    "0 1 0 -1 0 0 0 0 1 60 10 0",
+    "1 0 0 0 1 0 0 0 1 300 10 0",
+  ];
+  const items = copies.map((transform) => `<item objectid="1" transform="${transform}"/>`).join("");
+  const held = (copy: number) =>
+    `<model_instance>${data("object_id", 1)}${data("instance_id", copy)}</model_instance>`;
+  return zipSync({
+    "3D/3dmodel.model": strToU8(
+      `<model><resources><object id="1" name="Wedge">${meshOf(POINTS)}</object></resources><build>${items}</build></model>`,
+    ),
+    "Metadata/model_settings.config": strToU8(
+      `<config><plate>${held(0)}${held(1)}</plate><plate>${held(2)}</plate></config>`,
+    ),
+    "Metadata/project_settings.config": strToU8(JSON.stringify({ printer_model: "A1 mini" })),
+  });
+}
+
 /**
  * The wedge in centimetres, put twice on two plates by way of a component. The second is red, holds
  * another wedge as a hole, and has its first face painted.
  */
 export function testProject(): Uint8Array {
-  const vertices = POINTS.map(
-    ([x, y, z]) => `<vertex x="${x / 10}" y="${y / 10}" z="${z / 10}"/>`,
-  ).join("");
   const mesh = (paint = "") =>
-    `<mesh><vertices>${vertices}</vertices><triangles>${FACES.map(([a, b, c], i) => `<triangle v1="${a}" v2="${b}" v3="${c}"${i ? "" : paint}/>`).join("")}</triangles></mesh>`;
+    meshOf(
+      POINTS.map((point) => point.map((mm) => mm / 10)),
+      paint,
+    );
   const part = (id: number) => `<component objectid="${id}" transform="1 0 0 0 1 0 0 0 1 5 0 0"/>`;
-  const data = (key: string, value: string | number) => `<metadata key="${key}" value="${value}"/>`;
   const plate = (name: string, id: number) =>
     `<plate>${data("plater_name", name)}<model_instance>${data("object_id", id)}</model_instance></plate>`;
   return zipSync({

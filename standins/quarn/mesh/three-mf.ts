@@ -1,14 +1,21 @@
-import { joined, type Matrix, type Soup, transformed } from "./soup";
-import { attribute } from "./xml";
+import { moveOf, standing, UNMOVED } from "./moves";
+import { joined, type Matrix, type Soup, type Spot, type Turn, trianglesIn } from "./soup";
+import { type Mesh, type Model, type Placed, readModel } from "./three-mf-model";
+import {
+  type Held,
+  type ModelSettings,
+  readModelSettings,
+  type Settings,
+} from "./three-mf-settings";
+import { checkTriangles, Unreadable } from "./unreadable";
 import { unpack } from "./zip";
-
-export type Settings = Record<string, string>;
 
 /** A shape inside an object that is not printed itself, such as a "modifier_part". */
 type ProjectVolume = { kind: string; name: string; soup: Soup; settings: Settings };
 
 export type ProjectObject = {
   name: string;
+  /** In its own frame, as are the volumes in it. */
   soup: Soup;
   /** From 1: which of the project's filaments it is printed in. */
   filament: number;
@@ -20,197 +27,167 @@ export type ProjectObject = {
   pieces: number;
 };
 
-export type ProjectPlate = { name: string; objects: ProjectObject[] };
+/** An object as it stands in the project; those that are alike share it. */
+export type ProjectCopy = {
+  object: ProjectObject;
+  matrix: Matrix;
+  rotation?: Turn;
+  yawDegrees: Spot["yawDegrees"];
+};
 
-/** A slicer's project: its objects on their plates, each in the place the project gives it. */
+type ProjectPlate = { name: string; copies: ProjectCopy[] };
+
+/** A slicer's project: its objects on their plates. */
 export type Project = {
   plates: ProjectPlate[];
   /** For the whole project; a list has a value for each filament. */
   settings: Record<string, string | string[]>;
 };
 
-type Mesh = { soup: Soup; paint: string[] };
-type Model = { meshes: Map<string, Mesh>; parts: Map<string, Placed[]>; items: Placed[] };
-type Placed = { id: string; path: string; matrix: Matrix };
-type Told = { name: string; settings: Settings };
+/** Nobody looks through more of them. */
+const MOST_COPIES = 5000;
 
-const MM: Record<string, number> = {
-  micron: 0.001,
-  millimeter: 1,
-  centimeter: 10,
-  inch: 25.4,
-  foot: 304.8,
-  meter: 1000,
-};
-
-const NEST = 8;
+function checkCopies(count: number): void {
+  if (count > MOST_COPIES)
+    throw new Unreadable(`it holds more than ${MOST_COPIES.toLocaleString("en")} parts`);
+}
 
 /** How a triangle is painted that is so as a whole. */
 const SUPPORTED = "4";
 const BLOCKED = "8";
 
-const UNTURNED: Matrix = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0];
-
 export function readProject(bytes: Uint8Array): Project {
   const files = unpack(bytes, (name) =>
     /\.model$|Metadata\/(model|project)_settings\.config$/i.test(name),
   );
-  const models = new Map<string, Model>();
   const main = [...files.keys()].find((name) => /^\/?3D\/[^/]+\.model$/i.test(name));
-  if (!main) throw new Error("the file holds no model");
-  const modelAt = (path: string): Model => {
-    const name = path.replace(/^\//, "");
-    let model = models.get(name);
-    if (!model) {
-      const file = files.get(name) ?? files.get(`/${name}`);
-      if (!file) throw new Error("a part of the model is missing");
-      model = readModel(new TextDecoder().decode(file), name);
-      models.set(name, model);
-    }
-    return model;
-  };
+  if (!main) throw new Unreadable("the file holds no model");
+  const shapes = new Shapes(files);
+  const told = files.get("Metadata/model_settings.config");
+  const about = readModelSettings(told ?? new Uint8Array());
+  const { items } = shapes.modelAt(main);
+  checkCopies(items.length);
 
-  const meshOf = ({ id, path, matrix }: Placed, depth = 0): Mesh => {
-    if (depth > NEST) throw new Error("the model's parts hold one another");
-    const model = modelAt(path);
-    const own = model.meshes.get(id);
-    const inner = (model.parts.get(id) ?? []).map((part) => meshOf(part, depth + 1));
-    const all = own ? [own, ...inner] : inner;
-    return {
-      soup: transformed(joined(all.map(({ soup }) => soup)), matrix),
-      paint: all.flatMap(({ paint }) => paint),
-    };
-  };
-
-  const textOf = (name: string) => {
-    const file = files.get(`Metadata/${name}`);
-    return file ? new TextDecoder().decode(file) : "";
-  };
-  const { objects: told, parts: toldParts, plates } = readTold(textOf("model_settings.config"));
-
-  const objects = modelAt(main).items.map((item, index) => {
-    const { name = "", settings = {} } = told.get(item.id) ?? {};
-    const solid: Mesh[] = [];
-    const volumes: ProjectVolume[] = [];
-    const own = modelAt(item.path).meshes.get(item.id);
-    if (own) solid.push(own);
-    for (const part of modelAt(item.path).parts.get(item.id) ?? []) {
-      const about = toldParts.get(`${item.id} ${part.id}`);
-      const mesh = meshOf(part);
-      if (!about?.kind || about.kind === "normal_part") solid.push(mesh);
-      else volumes.push({ ...about, soup: transformed(mesh.soup, item.matrix) });
-    }
-    const paint = solid.flatMap((mesh) => mesh.paint);
-    const painted = (as: string) => paint.flatMap((one, triangle) => (one === as ? triangle : []));
-    return {
-      id: item.id,
-      name: name || `Part ${index + 1}`,
-      soup: transformed(joined(solid.map(({ soup }) => soup)), item.matrix),
-      filament: Number(settings.extruder) || 1,
-      settings,
-      volumes,
-      paint: { triangles: painted(SUPPORTED), blocked: painted(BLOCKED) },
-      pieces: paint.filter((one) => one.length > 1).length,
-    };
-  });
-  const solid = objects.filter((object) => object.soup.length > 0);
-  if (solid.length === 0) throw new Error("the file holds no parts");
-  const onPlates = plates
-    .map(({ name, ids }) => ({ name, objects: solid.filter((object) => ids.includes(object.id)) }))
-    .filter((plate) => plate.objects.length > 0);
+  const objects = new Map<string, ProjectObject>();
+  const copies = new Map<string, ProjectCopy[]>();
+  for (const item of items) {
+    const { scale, ...move } = moveOf(item.matrix);
+    const key = `${item.path} ${item.id} ${scale}`;
+    const object = objects.get(key) ?? objectOf(item, scale, shapes, about);
+    object.name ||= `Part ${objects.size + 1}`;
+    objects.set(key, object);
+    const alike = copies.get(item.id) ?? [];
+    copies.set(item.id, alike);
+    alike.push({ object, ...move });
+  }
+  const isSolid = ({ object }: ProjectCopy) => object.soup.length > 0;
+  const all = [...copies.values()].flat().filter(isSolid);
+  if (all.length === 0) throw new Unreadable("the file holds no parts");
+  const copiesIn = ({ id, copy }: Held) =>
+    copy === undefined ? (copies.get(id) ?? []) : (copies.get(id)?.slice(copy, copy + 1) ?? []);
+  const plates = about.plates
+    .map(({ name, holds }) => ({ name, copies: holds.flatMap(copiesIn).filter(isSolid) }))
+    .filter((plate) => plate.copies.length > 0);
+  checkCopies(plates.reduce((sum, plate) => sum + plate.copies.length, 0));
   return {
-    plates: onPlates.length > 0 ? onPlates : [{ name: "", objects: solid }],
-    settings: settingsIn(textOf("project_settings.config")),
+    plates: plates.length > 0 ? plates : [{ name: "", copies: all }],
+    settings: settingsIn(files.get("Metadata/project_settings.config")),
   };
 }
 
+/** All that a project holds, where it stands. */
+export const wholeOf = ({ plates }: Project): Soup =>
+  together(
+    plates.flatMap(({ copies }) =>
+      copies.map(({ object: { soup }, matrix }) => ({ mesh: { soup, paint: [] }, matrix })),
+    ),
+  ).soup;
+
 /** Without them, the parts are still worth having. */
-function settingsIn(text: string): Project["settings"] {
+function settingsIn(file: Uint8Array | undefined): Project["settings"] {
   try {
-    return JSON.parse(text);
+    const told = Object.entries(JSON.parse(new TextDecoder().decode(file)));
+    return Object.fromEntries(
+      told.map(([key, value]) => [key, Array.isArray(value) ? value.map(String) : String(value)]),
+    );
   } catch {
     return {};
   }
 }
 
-function readModel(text: string, path: string): Model {
-  const model: Model = { meshes: new Map(), parts: new Map(), items: [] };
-  const scale = MM[attribute(text.match(/<model\b[^>]*>/)?.[0] ?? "", "unit") ?? ""] ?? 1;
-  for (const [, head = "", body = ""] of text.matchAll(/<object\b([^>]*)>([\s\S]*?)<\/object>/g)) {
-    const id = attribute(head, "id") ?? "";
-    const points: number[] = [];
-    for (const [tag] of body.matchAll(/<vertex\b[^>]*>/g)) {
-      for (const axis of ["x", "y", "z"]) points.push(Number(attribute(tag, axis)) * scale);
-    }
-    const corners: number[] = [];
-    const paint: string[] = [];
-    for (const [tag] of body.matchAll(/<triangle\b[^>]*>/g)) {
-      for (const corner of ["v1", "v2", "v3"]) {
-        const at = Number(attribute(tag, corner)) * 3;
-        corners.push(points[at] ?? NaN, points[at + 1] ?? NaN, points[at + 2] ?? NaN);
-      }
-      paint.push(attribute(tag, "paint_supports") ?? "");
-    }
-    if (corners.length > 0) model.meshes.set(id, { soup: new Float32Array(corners), paint });
-    const parts = placedIn(body, "component", path, scale);
-    if (parts.length > 0) model.parts.set(id, parts);
+function objectOf(
+  item: Placed,
+  scale: Matrix,
+  shapes: Shapes,
+  { objects, parts }: ModelSettings,
+): ProjectObject {
+  const { name = "", settings = {} } = objects.get(item.id) ?? {};
+  const own = shapes.modelAt(item.path).objects.get(item.id);
+  const solid: Lying[] = own?.mesh ? [{ mesh: own.mesh, matrix: UNMOVED }] : [];
+  const volumes: ProjectVolume[] = [];
+  for (const part of own?.parts ?? []) {
+    const about = parts.get(`${item.id} ${part.id}`);
+    const lying = shapes.lying(part);
+    if (!about?.kind || about.kind === "normal_part") solid.push(lying);
+    else volumes.push({ ...about, soup: standing(together([lying]).soup, scale) });
   }
-  const build = text.match(/<build\b[^>]*>([\s\S]*?)<\/build>/)?.[1] ?? "";
-  model.items = placedIn(build, "item", path, scale);
-  return model;
+  const { soup, paint } = together(solid);
+  const painted = (as: string) => paint.flatMap((one, triangle) => (one === as ? triangle : []));
+  return {
+    name: name || own?.name || "",
+    soup: standing(soup, scale),
+    filament: Number(settings.extruder) || 1,
+    settings,
+    volumes,
+    paint: { triangles: painted(SUPPORTED), blocked: painted(BLOCKED) },
+    pieces: paint.filter((one) => one.length > 1).length,
+  };
 }
 
-function placedIn(text: string, tag: string, path: string, scale: number): Placed[] {
-  return [...text.matchAll(new RegExp(`<${tag}\\b[^>]*>`, "g"))].map(([found]) => ({
-    id: attribute(found, "objectid") ?? "",
-    path: attribute(found, "path") ?? path,
-    matrix: matrixOf(attribute(found, "transform"), scale),
-  }));
-}
+type Lying = { mesh: Mesh; matrix: Matrix };
 
-/** The file gives the columns one after another and the move last; here the rows are wanted. */
-function matrixOf(text: string | undefined, scale: number): Matrix {
-  const m = (text ?? "").trim().split(/\s+/).map(Number);
-  if (m.length !== 12 || !m.every(Number.isFinite)) return UNTURNED;
-  return [0, 1, 2].flatMap((row) => [
-    m[row] as number,
-    m[row + 3] as number,
-    m[row + 6] as number,
-    (m[row + 9] as number) * scale,
-  ]);
-}
+/** The shapes in a project's model files, each put together once however often it is used. */
+class Shapes {
+  readonly #files: Map<string, Uint8Array>;
+  readonly #models = new Map<string, Model>();
+  /** None while an object is put together. */
+  readonly #meshes = new Map<string, Mesh | undefined>();
 
-/** What the project says of its objects, of the parts in them, and of its plates. */
-function readTold(text: string) {
-  const objects = new Map<string, Told>();
-  const parts = new Map<string, Told & { kind: string }>();
-  for (const [, head = "", body = ""] of text.matchAll(/<object\b([^>]*)>([\s\S]*?)<\/object>/g)) {
-    const id = attribute(head, "id") ?? "";
-    // The object's own words come before those of the parts inside it.
-    objects.set(id, toldIn(body.split("<part")[0] ?? ""));
-    for (const [, tag = "", inner = ""] of body.matchAll(/<part\b([^>]*)>([\s\S]*?)<\/part>/g))
-      parts.set(`${id} ${attribute(tag, "id")}`, {
-        ...toldIn(inner),
-        kind: attribute(tag, "subtype") ?? "",
-      });
+  constructor(files: Map<string, Uint8Array>) {
+    this.#files = files;
   }
-  const plates = [...text.matchAll(/<plate>([\s\S]*?)<\/plate>/g)].map(([, body = ""]) => ({
-    name: metadataIn(body).plater_name ?? "",
-    ids: [...body.matchAll(/<model_instance>([\s\S]*?)<\/model_instance>/g)].map(
-      ([, one = ""]) => metadataIn(one).object_id ?? "",
-    ),
-  }));
-  return { objects, parts, plates };
+
+  modelAt(path: string): Model {
+    const name = path.replace(/^\//, "");
+    let model = this.#models.get(name);
+    if (!model) {
+      const file = this.#files.get(name) ?? this.#files.get(`/${name}`);
+      if (!file) throw new Unreadable("a part of the model is missing");
+      model = readModel(file, name);
+      this.#models.set(name, model);
+    }
+    return model;
+  }
+
+  lying({ path, id, matrix }: Placed): Lying {
+    const key = `${path} ${id}`;
+    let mesh = this.#meshes.get(key);
+    if (!mesh) {
+      if (this.#meshes.has(key)) throw new Unreadable("the model's parts hold one another");
+      this.#meshes.set(key, undefined);
+      const { mesh: own, parts = [] } = this.modelAt(path).objects.get(id) ?? {};
+      const inner = parts.map((part) => this.lying(part));
+      mesh = together(own ? [{ mesh: own, matrix: UNMOVED }, ...inner] : inner);
+      this.#meshes.set(key, mesh);
+    }
+    return { mesh, matrix };
+  }
 }
 
-function toldIn(text: string): Told {
-  const { name = "", ...settings } = metadataIn(text);
-  return { name, settings };
-}
-
-function metadataIn(text: string): Settings {
-  const told: Settings = {};
-  for (const [tag] of text.matchAll(/<metadata\b[^>]*>/g))
-    told[attribute(tag, "key") ?? ""] ??= attribute(tag, "value") ?? "";
-  return told;
+function together(all: readonly Lying[]): Mesh {
+  checkTriangles(all.reduce((sum, { mesh }) => sum + trianglesIn(mesh.soup), 0));
+  return {
+    soup: joined(all.map(({ mesh, matrix }) => standing(mesh.soup, matrix))),
+    paint: all.flatMap(({ mesh }) => mesh.paint),
+  };
 }

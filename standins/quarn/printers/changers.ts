@@ -161,7 +161,7 @@ function presetFiles(fileName: string, data: Uint8Array): Map<string, Uint8Array
   const isPreset = (name: string) => /\.json$/i.test(name);
   if (isPreset(fileName)) return new Map([[fileName, data]]);
   try {
-    return unpack(data, isPreset);
+    return unpack(data, isPreset, LARGEST_PRESET);
   } catch (error) {
     throw invalid(
       `${fileName} could not be read: ${error instanceof Error ? error.message : error}`,

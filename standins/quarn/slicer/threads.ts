@@ -1,4 +1,5 @@
 import { parentPort, Worker, workerData } from "node:worker_threads";
+import { ownProgram } from "../own-program";
 import { type Order, type Outcome, sliceBed } from "./slice-bed";
 
 /** What this program is started with to slice for another. */
@@ -6,14 +7,8 @@ export const SLICE = "slice";
 
 type Answer = { outcome: Outcome } | { problem: string };
 
-let program: string | undefined;
-
-/** From now on beds are sliced by this program in threads of their own, so that calls need not wait. */
-export function sliceWith(file: string | undefined): void {
-  program = file;
-}
-
 export async function slicedApart(order: Order): Promise<Outcome> {
+  const program = ownProgram();
   if (!program) return sliceBed(order);
   const worker = new Worker(program, { argv: [SLICE], workerData: order });
   const answer = await new Promise<Answer>((resolve, reject) => {
