@@ -29,6 +29,7 @@ const signIn = () => soon(() => app.window.evaluate(() => window.quarn.signInToO
 const users = () => asked().filter((one) => one.includes("/users/"));
 
 test("a login is kept alive, and the agent uses it in good order", async () => {
+  await app.simulation({ settings: { onshape: { eagerness: "ONSHAPE_EAGERNESS_EAGER" } } });
   await soon(async () =>
     expect(await login()).toMatchObject({ state: "signed-out", ended: false }),
   );

@@ -3,6 +3,7 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { call } from "./connection";
 
 const LOOK_AGAIN_MS = 5 * 60_000;
 const TRY_AGAIN_MS = 5000;
@@ -53,7 +54,17 @@ function keep(folder: string, most: number, name: string, bytes: Uint8Array): vo
   }
 }
 
-async function lookAround(onshape: Onshape): Promise<void> {
+/** How much the person lets quarn ask by itself; nothing when that cannot be known. */
+async function eagerness(): Promise<string> {
+  type Settings = { onshape?: { eagerness?: string } };
+  const { onshape } = await call<Settings>("SettingsService/GetSettings").catch(
+    () => ({}) as Settings,
+  );
+  return onshape?.eagerness?.replace("ONSHAPE_EAGERNESS_", "") ?? "";
+}
+
+/** Loads ahead what the person is likely to want: the documents opened last. */
+async function lookAround(onshape: Onshape, withPictures: boolean): Promise<void> {
   const answer = await onshape.ask(`/api/v6/documents?limit=${DOCUMENTS}`);
   if (!answer.ok) return;
   const { items = [] } = (await answer.json()) as { items?: Document[] };
@@ -63,9 +74,11 @@ async function lookAround(onshape: Onshape): Promise<void> {
     items.map(async ({ id, defaultWorkspace }) => {
       const place = `d/${id}/w/${defaultWorkspace?.id ?? ""}`;
       const ahead = onshape.ask(`/api/v6/parts/${place}`, true);
-      const picture = await onshape.ask(`/api/v6/thumbnails/${place}/s/300x170`);
-      if (picture.ok && folder)
-        keep(folder, Number(most), place, new Uint8Array(await picture.arrayBuffer()));
+      if (withPictures) {
+        const picture = await onshape.ask(`/api/v6/thumbnails/${place}/s/300x170`);
+        if (picture.ok && folder)
+          keep(folder, Number(most), place, new Uint8Array(await picture.arrayBuffer()));
+      }
       await ahead;
     }),
   );
@@ -107,16 +120,18 @@ export async function runAgent(): Promise<void> {
   const home = new Home();
   let signedIn = await onshape.isSignedIn().catch(() => false);
   home.tell(signedIn);
-  let lookedAt = 0;
+  let looked = { at: 0, level: "" };
   for (;;) {
     try {
-      if (signedIn && Date.now() - lookedAt > LOOK_AGAIN_MS) {
-        lookedAt = Date.now();
-        await lookAround(onshape);
+      const level = signedIn ? await eagerness() : "";
+      const isDue = Date.now() - looked.at > LOOK_AGAIN_MS || level !== looked.level;
+      if (isDue && (level === "NORMAL" || level === "EAGER")) {
+        looked = { at: Date.now(), level };
+        await lookAround(onshape, level === "EAGER");
       }
       const next = await onshape.isSignedIn(signedIn);
       if (next !== signedIn) console.log(next ? "signed in to Onshape" : "signed out of Onshape");
-      if (next && !signedIn) lookedAt = 0;
+      if (next && !signedIn) looked.at = 0;
       signedIn = next;
       home.tell(signedIn);
     } catch (error) {

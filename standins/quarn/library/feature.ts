@@ -15,6 +15,7 @@ import { filesOf } from "../queue/prints-kept";
 import { sentenceOf } from "../refusals";
 import { bring } from "./bringing";
 import { openFile, previewFile } from "./files";
+import { followOnshape } from "./following";
 import { libraryOf } from "./library";
 import { fileReaders } from "./reader-process";
 import { seedLibrary } from "./seed";
@@ -123,5 +124,8 @@ export const library: Feature = {
     })),
   ],
   seed: seedLibrary,
-  start: countPrints,
+  start(quarn) {
+    countPrints(quarn);
+    followOnshape(quarn);
+  },
 };

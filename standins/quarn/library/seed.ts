@@ -11,7 +11,6 @@ import {
   type Found,
   heldBy,
   microversionOf,
-  newsOf,
   shapeAt,
   versionOf,
   workspaceOf,
@@ -22,6 +21,7 @@ import { sentenceOf } from "../refusals";
 import { libraryOf } from "./library";
 import { fileReaders } from "./reader-process";
 import { type Derived, derive } from "./reading";
+import { updateOf } from "./updates";
 
 const DAY = 24 * 3_600_000;
 const MANY = 2000;
@@ -162,10 +162,9 @@ async function bringOnshape(
   const name = `${part.name} ${state} ${configuration}`;
   const derived = await drawn(quarn, name, () => derive(quarn, shapeAt(taken)));
   const at = { ...onshape, microversion: microversionOf(doc, state) };
-  const news = newsOf(at);
-  const changedAt = news.changed ? checkedAt - 7_200_000n : 0n;
+  const news = updateOf(quarn, at, checkedAt);
   // Some have never been looked at again.
-  const update = news.changed || news.gone ? { checkedAt, changedAt, ...news } : undefined;
+  const update = news.changed || news.gone ? news : undefined;
   libraryOf(quarn).add(
     { name: part.name, onshape, createdAt, tags: ["workshop"], addedBy: "Workbench", update },
     { ...derived, createdAt, onshape: at, registration: registrationOf(taken) },

@@ -9,8 +9,10 @@ import {
   MovedBedSchema,
   type NewPart,
   NewPartSchema,
+  type OnshapeRef,
   type PartBed,
   PartBedSchema,
+  type PartUpdate,
   PartUpdateSchema,
   type Revision,
 } from "../../../protocol";
@@ -18,6 +20,7 @@ import { withRoom } from "../beds/rooms";
 import { setsOf } from "../beds/sets";
 import type { Soup } from "../mesh/soup";
 import { newsOf } from "../onshape/documents";
+import { madeAt } from "../onshape/edits";
 import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
 import { bring } from "./bringing";
@@ -29,10 +32,14 @@ export function checkUpdate(quarn: Quarn, entry: Entry): Entry {
   const taken = entry.latest?.onshape ?? entry.onshape;
   if (!taken) return entry;
   const now = BigInt(quarn.clock.now());
-  const { gone = false, changed = false, ...version } = newsOf(taken);
-  const changedAt = changed ? entry.update?.changedAt || now - 7_200_000n : 0n;
-  const update = create(PartUpdateSchema, { checkedAt: now, gone, changed, changedAt, ...version });
-  return quarn.entries.put({ ...entry, update });
+  return quarn.entries.put({ ...entry, update: updateOf(quarn, taken, now) });
+}
+
+/** What Onshape says of a part that was taken there. */
+export function updateOf(quarn: Quarn, taken: OnshapeRef, checkedAt: bigint): PartUpdate {
+  const { gone, changed, doc, since, version } = newsOf(taken);
+  const changedAt = changed && doc ? madeAt(quarn, doc, since) : 0n;
+  return create(PartUpdateSchema, { checkedAt, gone, changed, changedAt, ...version });
 }
 
 const copiesOn = (bed: Bed, entryId: string) =>

@@ -6,7 +6,8 @@ import {
   TaskService,
 } from "../../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
-import { answer, expireOld, newestFirst, notify, see } from "./notifications";
+import { moveBeds } from "../library/following";
+import { answer, expireOld, newestFirst, notify, question, see } from "./notifications";
 import { seedNotices } from "./seed";
 import { sendingOf } from "./sending";
 import { tasksOf } from "./tasks";
@@ -21,8 +22,11 @@ export const notices: Feature = {
       listNotifications: ({ limit }) => ({
         notifications: newestFirst(quarn).slice(0, limit || LISTED),
       }),
-      answerNotification: ({ id, choice, device }, context) => {
-        answer(quarn, id, choice, device, callerOf(quarn, context));
+      answerNotification: async ({ id, choice, device }, context) => {
+        const by = callerOf(quarn, context);
+        const { entryId } = question(quarn, id, choice);
+        if (entryId && choice === "move") await moveBeds(quarn, entryId, by);
+        quarn.change(() => answer(quarn, id, choice, device, by));
         return {};
       },
       seeNotifications: ({ ids }) => {

@@ -40,12 +40,26 @@ export function notify(quarn: Quarn, init: MessageInitShape<typeof NotificationS
 export const newestFirst = (quarn: Quarn): Notification[] =>
   quarn.notifications.list().sort((a, b) => Number(b.createdAt - a.createdAt));
 
-/** Does what the chosen answer says; when that cannot be done, the question stays open. */
-export function answer(quarn: Quarn, id: string, choice: string, device: string, by: string): void {
+/** Takes back the open notifications that are of no use any more. */
+export function withdraw(quarn: Quarn, isOver: (notice: Notification) => boolean): void {
+  const closedAt = BigInt(quarn.clock.now());
+  for (const notice of quarn.notifications.list())
+    if (isOpen(notice) && isOver(notice))
+      quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
+}
+
+/** The open question that this choice answers. */
+export function question(quarn: Quarn, id: string, choice: string): Notification {
   const notice = found(quarn.notifications.get(id), "the notification");
   if (!isOpen(notice)) throw refusal("This was answered already");
   if (!notice.choices.some((offered) => offered.id === choice))
     throw refusal("That is not one of the answers");
+  return notice;
+}
+
+/** Does what the chosen answer says; when that cannot be done, the question stays open. */
+export function answer(quarn: Quarn, id: string, choice: string, device: string, by: string): void {
+  const notice = question(quarn, id, choice);
   act(quarn, notice, choice, by);
   noteAnswer(quarn, id, { answer: choice, answeredBy: by, answeredAt: BigInt(quarn.clock.now()) });
   const closedAt = BigInt(quarn.clock.now());

@@ -12,8 +12,8 @@ export interface StudioPart {
   copies?: number;
   /** Standard content, such as a bolt. */
   bought?: true;
-  /** Somebody changed it there: it is that much larger from that state on. */
-  changed?: { at: number; scale: number };
+  /** Somebody changed it there, the last time at the end: from that state on it is so large. */
+  changes?: readonly { at: number; scale: number }[];
   /** The first state that no longer has it. */
   goneAt?: number;
   ways?: readonly { configuration: string; variant: string; scale: number }[];
@@ -44,6 +44,8 @@ export interface StudioDocument {
   folder: string;
   /** All that it has been, the oldest first: the names of its versions, and "" for what has none. */
   states: readonly string[];
+  /** When the last of them came to be, in milliseconds since 1970; not known of those before. */
+  editedAt?: readonly number[];
   elements: StudioElement[];
 }
 
@@ -138,9 +140,9 @@ const WORKED_ON: readonly StudioDocument[] = [
     ["V1 - first print", "V2 - thicker walls", ""],
     studio(
       "Rails",
-      part("Screwdriver rack", "rack", { changed: { at: 1, scale: 1.05 } }),
+      part("Screwdriver rack", "rack", { changes: [{ at: 1, scale: 1.05 }] }),
       part("Shelf bracket", "bracket", { copies: 2 }),
-      part("Coat hook", "hook", { copies: 3, changed: { at: 2, scale: 1.1 } }),
+      part("Coat hook", "hook", { copies: 3, changes: [{ at: 2, scale: 1.1 }] }),
     ),
     assembly(
       "Wall assembly",
@@ -209,7 +211,7 @@ const WORKED_ON: readonly StudioDocument[] = [
     ["V1", "", ""],
     studio(
       "Desk",
-      part("Phone stand", "stand", { changed: { at: 2, scale: 1.08 } }),
+      part("Phone stand", "stand", { changes: [{ at: 2, scale: 1.08 }] }),
       part("Cable clip", "clip", { copies: 6 }),
       part("Drawer handle", "handle"),
     ),
@@ -254,6 +256,32 @@ let all: readonly StudioDocument[] | undefined;
 export function documents(): readonly StudioDocument[] {
   all ??= [...WORKED_ON, ...archived()];
   return all;
+}
+
+/** A part that somebody makes larger or smaller in its document's workspace. */
+export interface Edit {
+  documentId: string;
+  partId: string;
+  at: number;
+  scale: number;
+}
+
+export function edit({ documentId, partId, at, scale }: Edit): void {
+  const doc = documents().find(({ id }) => id === documentId);
+  if (!doc || doc.editedAt?.includes(at)) return;
+  const change = { at: doc.states.length, scale };
+  const next = {
+    ...doc,
+    states: [...doc.states, ""],
+    editedAt: [...(doc.editedAt ?? []), at],
+    elements: doc.elements.map((element) => ({
+      ...element,
+      parts: element.parts.map((part) =>
+        part.id === partId ? { ...part, changes: [...(part.changes ?? []), change] } : part,
+      ),
+    })),
+  };
+  all = [next, ...documents().filter((one) => one !== doc)];
 }
 
 export const documentNamed = (name: string) => documents().find((doc) => doc.name === name);

@@ -76,9 +76,9 @@ export function heldBy(doc: StudioDocument, state: number, instance: Instance): 
 
 /** How large a part is in a state, against the demo part that it is like. */
 export function scaleOf({ part, state, configuration }: Omit<Found, "doc" | "element">): number {
-  const { changed, ways } = part;
+  const { changes = [], ways } = part;
   const way = ways?.find((one) => one.configuration === configuration)?.scale ?? 1;
-  return way * (changed && state >= changed.at ? changed.scale : 1);
+  return way * (changes.findLast(({ at }) => at <= state)?.scale ?? 1);
 }
 
 export function shapeAt(found: Omit<Found, "doc" | "element">): Soup {
@@ -105,20 +105,30 @@ export function partAt(ref: OnshapeRef): Found | undefined {
   return found && isThere(found.part, found.state) ? found : undefined;
 }
 
-export type News = { gone?: boolean; changed?: boolean; versionId?: string; versionName?: string };
+export interface News {
+  gone: boolean;
+  changed: boolean;
+  /** The document, and its state since which that is so. */
+  doc?: StudioDocument;
+  since: number;
+  version?: { versionId: string; versionName: string };
+}
+
+const NO_NEWS: News = { gone: false, changed: false, since: 0 };
 
 /** What has become of a part since it was taken. */
 export function newsOf(ref: OnshapeRef): News {
   const found = taken(ref);
-  if (!found) return { gone: true };
+  if (!found) return { ...NO_NEWS, gone: true };
   const { doc, part, state: was } = found;
   for (const [state, name] of doc.states.entries()) {
     // A part from a version is compared with newer versions, one from a workspace with that.
     if (state <= was || (ref.versionId ? !name : state < last(doc))) continue;
     const gone = !isThere(part, state);
     if (!gone && scaleOf({ ...found, state }) === scaleOf(found)) continue;
-    const { id: versionId } = versionOf(doc, state);
-    return { gone, changed: !gone, ...(ref.versionId ? { versionId, versionName: name } : {}) };
+    const since = gone ? state : (part.changes?.findLast(({ at }) => at <= state)?.at ?? state);
+    const version = { versionId: versionOf(doc, state).id, versionName: name };
+    return { gone, changed: !gone, doc, since, ...(ref.versionId ? { version } : {}) };
   }
-  return {};
+  return NO_NEWS;
 }

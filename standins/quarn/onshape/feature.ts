@@ -15,6 +15,7 @@ import {
   versionOf,
   workspaceOf,
 } from "./documents";
+import { editPart, playEdits } from "./edits";
 import { linkTo, linkToPart, pictureAt } from "./pictures";
 import { reachOf, type Status } from "./reach";
 import { FILTERS, registrationOf } from "./registry";
@@ -164,7 +165,13 @@ export const onshape: Feature = {
       };
     }),
   ],
+  start: playEdits,
   controls: (quarn) => ({
+    /** Somebody changes the part of this name there. */
+    editInOnshape: (part: string) => {
+      editPart(quarn, part);
+      return undefined;
+    },
     /** What is said of the way to Onshape, whatever the agents say; {} for nothing. */
     onshape: (status: Partial<Status>) => reachOf(quarn).play(status),
   }),

@@ -128,6 +128,9 @@ export function setVision(quarn: Quarn, { model, key, off, clearKey }: VisionCha
 /** Has the key for watching pay for no more than so many US dollars. */
 export const limitKey = (quarn: Quarn, keyLimit: number) => change(quarn, { keyLimit });
 
+/** How much quarn does at Onshape of its own accord. */
+export const onshapeSettings = (quarn: Quarn) => settingsOf(quarn).value.onshape;
+
 type OnshapeChange = Partial<Settings["onshape"]>;
 
 export function setOnshape(quarn: Quarn, { eagerness, autoUpdate }: OnshapeChange): void {
