@@ -11,7 +11,11 @@ import type { Config } from "./config";
 
 const desk = vi.hoisted(() => ({ folder: "", record: {} as Config }));
 vi.mock("electron", () => ({ app: { getPath: () => desk.folder } }));
-vi.mock("./config", () => ({ config: () => desk.record, isConfigured: () => true }));
+vi.mock("./config", () => ({
+  config: () => desk.record,
+  isConfigured: () => true,
+  isHost: () => false,
+}));
 
 const LIST = "/quarn.v1.QueueService/ListQueue";
 const file = () => join(desk.folder, "client-api.json");

@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { strToU8, zipSync } from "fflate";
 import { beforeEach, expect, test, vi } from "vitest";
 import { checkExtension, extensionFolder, isNewer } from "./extension";
@@ -78,7 +78,7 @@ test("the newest extension is kept, and the browsers there are told of it", asyn
   const [name = ""] = readdirSync(join(browser, "NativeMessagingHosts"));
   const file = join(browser, "NativeMessagingHosts", name);
   const manifest = JSON.parse(readFileSync(file, "utf8"));
-  expect(manifest).toMatchObject({ path: "/app/resources/bin/quarn", type: "stdio" });
+  expect(manifest).toMatchObject({ path: resolve("resources/bin/quarn"), type: "stdio" });
   expect(name).toBe(`${manifest.name}.json`);
 
   const { ino } = statSync(file);

@@ -20,7 +20,7 @@ const note = vi.hoisted(
 );
 
 vi.mock("electron", () => ({
-  app: { getPath: () => desk.folder },
+  app: { getPath: () => desk.folder, getAppPath: () => process.cwd() },
   safeStorage: {
     isEncryptionAvailable: () => true,
     getSelectedStorageBackend: () => "kwallet",

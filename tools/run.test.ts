@@ -18,7 +18,7 @@ test.skipIf(process.platform === "win32")(
     const folder = mkdtempSync(join(tmpdir(), "quarn-run-"));
     try {
       mkdirSync(join(folder, "tools"));
-      cpSync("tools/run.mjs", join(folder, "tools/run.mjs"));
+      for (const file of ["tools/run.mjs", "tools/install.mjs"]) cpSync(file, join(folder, file));
       writeFileSync(join(folder, "package-lock.json"), "{}");
       writeFileSync(join(folder, "npm"), "#!/bin/sh\nexit 7\n");
       chmodSync(join(folder, "npm"), 0o755);
