@@ -1,15 +1,8 @@
 import type { Bed, BedItem } from "../../protocol";
 import { message, plural } from "../data/formats";
-import { type AskedPart, Bringing, lotName } from "../library/bringing.svelte";
-import {
-  type ChosenPart,
-  type EntryAsked,
-  eachFile,
-  entryParts,
-  filePart,
-  onshapeParts,
-  type PartsTarget,
-} from "../library/shelf.svelte";
+import { eachFile, entryParts, filePart, onshapeParts } from "../incoming/asked-parts";
+import { type AskedPart, Bringing, lotName } from "../incoming/bringing.svelte";
+import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-target";
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
 import { filamentIn, moveColor } from "./edits/line-colors";

@@ -2,7 +2,7 @@
 import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Bed, BedItemSchema, BedState, LibraryService } from "../../protocol";
-import { entryParts } from "../library/shelf.svelte";
+import { entryParts } from "../incoming/asked-parts";
 import { pace } from "./engine/fake-layouts";
 import * as engine from "./engine/layouts";
 import { move, open, plates, wait, written } from "./test-editor";

@@ -2,9 +2,10 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test, vi } from "vitest";
 import { LibraryService, OnshapeRefSchema } from "../../protocol";
+import { eachFile, onshapeParts } from "../incoming/asked-parts";
+import { Bringing, Cancelled, onItsWay, SomeFailed } from "../incoming/bringing.svelte";
 import { serve } from "../server/fake-server";
-import { Bringing, Cancelled, onItsWay, SomeFailed } from "./bringing.svelte";
-import { eachFile, onshapeParts, Shelf } from "./shelf.svelte";
+import { Shelf } from "./shelf.svelte";
 
 const chosen = (...names: string[]) =>
   names.map((name) => ({ name, ref: create(OnshapeRefSchema, { partName: name }), copies: 3 }));

@@ -4,9 +4,9 @@ import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { BranchKind, ElementType, OnshapeService } from "../../../protocol";
 import { onshapeLogin } from "../../data/onshape-login.svelte";
+import { Cancelled, SomeFailed } from "../../incoming/bringing.svelte";
+import type { ChosenPart, PartsTarget } from "../../incoming/parts-target";
 import { serve } from "../../server/fake-server";
-import { Cancelled, SomeFailed } from "../bringing.svelte";
-import type { ChosenPart, PartsTarget } from "../shelf.svelte";
 import { OnshapeBrowser } from "./browser.svelte";
 import { ElementParts } from "./element-parts.svelte";
 

@@ -1,9 +1,9 @@
 import { track } from "../../data/analytics.svelte";
 import type { Editor } from "../../editor/editor";
 import { editorFor } from "../../editor/editors";
+import type { EntryAsked } from "../../incoming/parts-target";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
-import type { EntryAsked } from "../shelf.svelte";
 
 /** Makes a bed with these parts on, laid out where they fit, and gives its route. */
 export const newBedOfParts = (parts: EntryAsked[]): Promise<string> =>

@@ -1,6 +1,6 @@
 import type { Component } from "svelte";
+import type { PartsTarget } from "../../incoming/parts-target";
 import Onshape from "../onshape/Onshape.svelte";
-import type { PartsTarget } from "../shelf.svelte";
 import ComputerFiles from "./ComputerFiles.svelte";
 import LibraryPicker from "./LibraryPicker.svelte";
 

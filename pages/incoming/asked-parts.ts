@@ -1,0 +1,64 @@
+import { create } from "@bufbuild/protobuf";
+import type { UploadResult } from "../../bridge/records";
+import { type NewPart, NewPartSchema } from "../../protocol";
+import { message } from "../data/formats";
+import { live } from "../server/live.svelte";
+import { type AskedPart, Cancelled } from "./bringing.svelte";
+import type { ChosenPart, EntryAsked } from "./parts-target";
+
+/** Does something with one file after another; what failed is told together at the end. */
+export async function eachFile(
+  paths: string[],
+  bring: (path: string, name: string) => Promise<void>,
+): Promise<void> {
+  const failures: string[] = [];
+  let stopped: Cancelled | undefined;
+  for (const path of paths) {
+    const name = path.split(/[/\\]/).at(-1) ?? path;
+    try {
+      await bring(path, name);
+    } catch (error) {
+      if (error instanceof Cancelled) {
+        stopped = error;
+        continue;
+      }
+      const text = message(error);
+      failures.push(text.startsWith(name) ? text : `${name}: ${text}`);
+    }
+  }
+  if (failures.length > 0) throw new Error(failures.join("; "));
+  if (stopped) throw stopped;
+}
+
+/** Sends a file of this computer to the server; while that is away, as soon as it is back. */
+async function sendPart(path: string): Promise<UploadResult> {
+  for (;;) {
+    try {
+      return await window.quarn.sendPart(path);
+    } catch (failure) {
+      if (!live.problem) throw failure;
+      await live.nextConnection();
+    }
+  }
+}
+
+/** A file of this computer, ready to be brought in. */
+export async function filePart(path: string, copies = 1): Promise<NewPart> {
+  const { size, ...file } = await sendPart(path);
+  const value = { ...file, size: BigInt(size) };
+  return create(NewPartSchema, { source: { case: "file", value }, copies });
+}
+
+export function onshapeParts(refs: ChosenPart[]): AskedPart[] {
+  return refs.map(({ ref, name, copies }) => ({
+    part: create(NewPartSchema, { source: { case: "onshape", value: ref }, copies: copies || 1 }),
+    name,
+  }));
+}
+
+export function entryParts(entries: EntryAsked[], copies = 1): AskedPart[] {
+  return entries.map(({ id, name, revisionId }) => ({
+    part: create(NewPartSchema, { source: { case: "entryId", value: id }, revisionId, copies }),
+    name,
+  }));
+}
