@@ -68,7 +68,7 @@ function problemOf(
 function towerFor({ room, gap }: CheckedBed, parts: Part[]): Rectangle | undefined {
   const colors = new Set(parts.map(({ color }) => color));
   if (colors.size < 2) return undefined;
-  return closestTower(room, parts, gap) ?? towerAmong(room, []);
+  return closestTower(room, parts, gap) ?? towerAmong(room, [], 0);
 }
 
 function overlapping(parts: Part[]): Set<Part> {

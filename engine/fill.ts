@@ -35,13 +35,27 @@ export function fill(pieces: readonly Piece[], plate: Plate, apart: number): Lai
 
 /**
  * Lays pieces that a plate has room for as one would by hand: together near its middle, if they fit
- * so. With `steady` they keep the way they stand, unless only a turn gives them room.
+ * so. The first of the plates on which they do is taken: each is the same with less of its rim left
+ * free. With `steady` they keep the way they stand, unless only a turn gives them room.
  */
-export function neatly(laid: Laid[], plate: Plate, apart: number, steady: boolean): Laid[] {
+export function neatly(
+  laid: Laid[],
+  plates: readonly Plate[],
+  apart: number,
+  steady: boolean,
+): Laid[] {
   const pieces = largestFirst(laid.map(({ piece }) => piece));
-  const near = (pieces: readonly Piece[]) =>
-    block(pieces, plate, apart) ?? around(pieces, plate, apart);
-  return (steady && near(alike(pieces))) || (near(pieces) ?? laid);
+  for (const ways of steady ? [alike(pieces), pieces] : [pieces]) {
+    for (const plate of plates) {
+      const near = block(ways, plate, apart) ?? around(ways, plate, apart);
+      if (near) return near;
+    }
+  }
+  for (const plate of plates.slice(0, -1)) {
+    const snug = fill(pieces, plate, apart);
+    if (snug.length === pieces.length) return snug;
+  }
+  return laid;
 }
 
 /** Pieces that only stand as they do best. */

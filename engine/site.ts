@@ -9,6 +9,8 @@ import { towerOn } from "./tower";
 const USUAL_GAP = 3;
 /** The least room around a prime tower, unless the person has parts stand closer. */
 const TOWER_GAP = 6;
+/** What is left free of a plate's rim where there is room to spare: the nozzle swings out a little. */
+const RIMS = [2, 1, 0];
 
 /** A part that stays where it is. */
 export interface Standing {
@@ -27,6 +29,9 @@ export interface Site {
 
 export const apartOn = ({ gap = USUAL_GAP, brim = 0 }: EngineBed): number =>
   Math.max(gap, 2 * brim);
+
+/** Between parts and the prime tower, which has its own brim already. */
+const aroundTower = ({ gap = TOWER_GAP, brim = 0 }: EngineBed): number => Math.max(gap, brim);
 
 /** What a part is printed in: its own colour, or else its plate's. */
 export const colorOf = (item: { color?: string }, bed: { color?: string }): string =>
@@ -47,8 +52,8 @@ export function layOn(site: Site, pieces: readonly Piece[]): Share {
   if (colorsOf(standing, pieces).size === 1) return layAround(site, pieces);
   const tower =
     colors.size > 1
-      ? closestTower(bed.room, standing, bed.gap)
-      : towerAmong(bed.room, standing, bed.gap);
+      ? closestTower(bed.room, standing, aroundTower(bed))
+      : towerAmong(bed.room, standing, aroundTower(bed));
   const share = tower || colors.size > 1 ? layAround(site, pieces, tower) : undefined;
   const laid = share?.laid.map(({ piece }) => piece);
   if (share && (laid?.length === pieces.length || colorsOf(standing, laid).size > 1)) return share;
@@ -81,12 +86,13 @@ function layAround(site: Site, pieces: readonly Piece[], tower?: Rectangle): Sha
 
 /** The same pieces laid as one would by hand; `steady` ones rather keep the way they stand. */
 export function neatened({ site, laid, tower }: Share, steady: boolean): Laid[] {
-  return neatly(laid, plateOf(site, tower), apartOn(site.bed), steady);
+  const plates = RIMS.map((rim) => plateOf(site, tower, rim));
+  return neatly(laid, plates, apartOn(site.bed), steady);
 }
 
-function plateOf({ bed, standing }: Site, tower?: Rectangle): Plate {
+function plateOf({ bed, standing }: Site, tower?: Rectangle, rim = 0): Plate {
   const apart = apartOn(bed);
-  const plate = new Plate(bed.room.w, bed.room.h, bed.brim);
+  const plate = new Plate(bed.room.w, bed.room.h, rim + (bed.brim ?? 0));
   for (const area of bed.room.keepOut ?? []) plate.clear(area, apart);
   for (const { stance, place } of standing) {
     const { width, depth } = stance.shadow;
@@ -94,7 +100,7 @@ function plateOf({ bed, standing }: Site, tower?: Rectangle): Plate {
     if (width > bed.room.w || depth > bed.room.h) plate.clear(whole(bed.room), 0);
     else plate.stand(stance, place, apart);
   }
-  if (tower) plate.clear(tower, bed.gap ?? TOWER_GAP);
+  if (tower) plate.clear(tower, aroundTower(bed));
   return plate;
 }
 
@@ -104,7 +110,7 @@ const whole = ({ w, h }: { w: number; h: number }): Rectangle => ({ x0: 0, y0: 0
 export function towerAmong(
   { w, h, keepOut = [] }: { w: number; h: number; keepOut?: Rectangle[] },
   standing: readonly Standing[],
-  gap = TOWER_GAP,
+  gap: number,
 ): Rectangle | undefined {
   const plate = new Plate(w, h);
   for (const area of keepOut) plate.clear(area, 0);
@@ -112,11 +118,18 @@ export function towerAmong(
   return towerOn(plate);
 }
 
-/** The same where parts of several colours stand already: rather close to them than nowhere. */
+/**
+ * The same where parts of several colours stand already: with as much room around it as there is, as
+ * they may have brims, and rather close to them than nowhere.
+ */
 export function closestTower(
   room: Parameters<typeof towerAmong>[0],
   standing: readonly Standing[],
-  gap?: number,
+  gap = 0,
 ): Rectangle | undefined {
-  return towerAmong(room, standing, gap) ?? towerAmong(room, standing, 0);
+  for (let by = Math.max(gap, TOWER_GAP); by > 0; by--) {
+    const tower = towerAmong(room, standing, by);
+    if (tower) return tower;
+  }
+  return towerAmong(room, standing, 0);
 }
