@@ -34,6 +34,11 @@ export class Bitmap {
     this.bits[last] = (this.bits[last] as number) | tail;
   }
 
+  /** Sets rows from one on to those of another that is as wide. */
+  put(rows: Bitmap, from: number): void {
+    this.bits.set(rows.bits.subarray(0, rows.across * rows.height), from * this.across);
+  }
+
   /** Adds another's cells, its corner at x, y; what lies outside is left out. */
   add(other: Bitmap, x: number, y: number): void {
     const { bits } = this;
@@ -88,6 +93,34 @@ export class Bitmap {
   count(): number {
     return this.bits.reduce((sum, word) => sum + bitsIn(word), 0);
   }
+}
+
+/** The same cells with those around which they close. */
+export function withoutHoles(cells: Bitmap): Bitmap {
+  const { width, height } = cells;
+  // One more on each side, so that all that lies outside hangs together.
+  const across = width + 2;
+  const outside = new Uint8Array(across * (height + 2));
+  const reached = [0];
+  outside[0] = 1;
+  const isFree = (at: number) => {
+    const [x, y] = [(at % across) - 1, Math.floor(at / across) - 1];
+    return x < 0 || y < 0 || x >= width || y >= height || !cells.has(x, y);
+  };
+  for (let at = reached.pop(); at !== undefined; at = reached.pop()) {
+    for (const next of [at - 1, at + 1, at - across, at + across]) {
+      if (outside[next] !== 0 || !isFree(next)) continue;
+      outside[next] = 1;
+      reached.push(next);
+    }
+  }
+  const solid = new Bitmap(width, height);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      if (!outside[(y + 1) * across + x + 1]) solid.fill(y, x, x + 1);
+    }
+  }
+  return solid;
 }
 
 function bitsIn(word: number): number {

@@ -85,7 +85,7 @@ function block(pieces: readonly Piece[], plate: Plate, apart: number): Laid[] | 
     const spots = within(pieces, side);
     if (!spots) continue;
     const tidy = within(steady, side) ?? within(steady, Math.min(most, side * TIDY));
-    const laid = (tidy && centred(tidy, plate)) ?? centred(spots, plate);
+    const laid = (tidy && centred(tidy, plate, apart)) ?? centred(spots, plate, apart);
     if (laid) return laid;
   }
   return undefined;
@@ -137,8 +137,11 @@ function reordered(pieces: readonly Piece[], number: number): Piece[] {
   return [...pieces].sort((a, b) => (worth.get(b) as number) - (worth.get(a) as number));
 }
 
-/** The spots moved together to where the plate has room for them nearest its middle. */
-function centred(spots: readonly Spot[], plate: Plate): Laid[] | undefined {
+/**
+ * The spots moved together to where the plate has room for them nearest its middle. Told how far parts
+ * are `apart`, they leave room for another one beside them, if there is any.
+ */
+function centred(spots: readonly Spot[], plate: Plate, apart?: number): Laid[] | undefined {
   if (spots.length === 0) return [];
   const x0 = Math.min(...spots.map(({ x }) => x));
   const y0 = Math.min(...spots.map(({ y }) => y));
@@ -149,11 +152,18 @@ function centred(spots: readonly Spot[], plate: Plate): Laid[] | undefined {
   // In mm, as the last cells are only partly covered.
   const width = Math.max(...spots.map(({ x, stance }) => (x - x0) * CELL + stance.shadow.width));
   const depth = Math.max(...spots.map(({ y, stance }) => (y - y0) * CELL + stance.shadow.depth));
+  const narrowest = Math.min(
+    ...spots.map(({ stance: { shadow } }) => Math.min(shadow.width, shadow.depth)),
+  );
+  const beside = (free: number) => {
+    const needed = apart === undefined ? 0 : narrowest + apart + CELL;
+    return free >= needed ? Math.min(free / 2, free - needed) : free / 2;
+  };
   const place = nearest(
     plate.ground,
     { slabs: slabsOf(group), width: group.width, height: group.height },
-    ((plate.width - width) / 2 - plate.edge) / CELL,
-    ((plate.depth - depth) / 2 - plate.edge) / CELL,
+    beside(plate.width - 2 * plate.edge - width) / CELL,
+    beside(plate.depth - 2 * plate.edge - depth) / CELL,
   );
   return (
     place &&

@@ -2,7 +2,7 @@ import type { Meshes } from "./meshes";
 import { pieceOf } from "./pieces";
 import type { EngineBed, EngineItem, LaidBed, Place } from "./records";
 import { apartOn, colorOf, neatened, type Share, type Site } from "./site";
-import { spread } from "./spread";
+import { inTurn, platesIn, spread } from "./spread";
 import { CELL } from "./stance";
 import { STRAIGHT } from "./turn";
 
@@ -57,22 +57,29 @@ export class LaidSet {
 
   /** Lays parts on these plates, and on new ones made like another after the last. */
   lay(items: EngineItem[], beds: EngineBed[], like = beds.at(-1) as EngineBed): void {
-    this.#keep(this.#shares(items, beds, like), items);
+    this.#keep(this.#shares(items, beds, [], like), items);
+  }
+
+  /** Lays parts on one plate, and what has no room there on those after it and then on new ones. */
+  layOn(bed: EngineBed, items: EngineItem[]): void {
+    this.#keep(this.#shares(items, [bed], this.#after(bed), bed), items);
   }
 
   /** The same; answers the first of the gaps with which a plate fewer would do. */
   layClosely(items: EngineItem[], beds: EngineBed[], gaps: number[]): number | undefined {
     const like = beds.at(-1) as EngineBed;
-    const shares = this.#shares(items, beds, like);
+    const after = beds.length === 1 ? this.#after(like) : [];
+    const shares = this.#shares(items, beds, after, like);
     const covered = shares
       .flatMap(({ laid }) => laid)
       .reduce((sum, { piece }) => sum + piece.area * CELL * CELL, 0);
-    const fewer = shares.length - 1;
+    const fewer = platesIn(shares) - 1;
     const saving = gaps.find((gap) => {
       const closely = (bed: EngineBed) => ({ ...bed, gap });
       if (apartOn(closely(like)) >= apartOn(like)) return false;
       if (covered > FULLEST * fewer * like.room.w * like.room.h) return false;
-      return this.#shares(items, beds.map(closely), closely(like)).length <= fewer;
+      const [on, over] = [beds.map(closely), after.map(closely)];
+      return platesIn(this.#shares(items, on, over, closely(like), inTurn)) <= fewer;
     });
     this.#keep(shares, items);
     return saving;
@@ -98,16 +105,31 @@ export class LaidSet {
     return plate;
   }
 
-  #shares(items: EngineItem[], beds: EngineBed[], like: EngineBed): Share[] {
+  /** The plates after one that may take its parts, which print there as they would on it. */
+  #after(bed: EngineBed): EngineBed[] {
+    return this.#plates
+      .slice(this.#plates.findIndex((plate) => plate.bed.id === bed.id) + 1)
+      .filter(({ lying }) => lying.every(({ place }) => place))
+      .map((plate) => plate.bed)
+      .filter((other) => other.held && colorOf({}, other) === colorOf({}, bed));
+  }
+
+  #shares(
+    items: EngineItem[],
+    beds: EngineBed[],
+    after: EngineBed[],
+    like: EngineBed,
+    way = spread,
+  ): Share[] {
     // The roomiest first: it may take what several others would.
-    const sites = beds.toSorted((a, b) => sizeOf(b) - sizeOf(a));
+    const sites = [...beds.toSorted((a, b) => sizeOf(b) - sizeOf(a)), ...after];
     const { room, brim } = sites[0] ?? like;
     const pieces = items.map((item) => {
       const yaw = this.#yawOfTwin(item, beds);
       const color = colorOf(item, this.#homes.get(item.id) ?? like);
       return pieceOf(item, this.#meshes.get(item.mesh), color, room, brim, yaw);
     });
-    return spread(
+    return way(
       pieces,
       sites.map((bed) => this.#site(bed)),
       (color) => this.#newSite(beds.findLast((bed) => colorOf({}, bed) === color) ?? like),
@@ -157,7 +179,7 @@ export class LaidSet {
       const loose = lying.filter(({ place }) => !place).map(({ item }) => item);
       if (loose.length === 0) continue;
       this.take(loose);
-      this.lay(loose, [bed]);
+      this.layOn(bed, loose);
     }
     const order = new Map([...this.#homes.keys()].map((id, i) => [id, i]));
     const at = ({ item }: Lying) => order.get(item.id) ?? order.size;

@@ -77,6 +77,45 @@ test("what does not fit goes on new plates, and a little less room that would sa
   expect(arranged([bed("a", items("square", 17))])).not.toHaveProperty("closer");
 });
 
+test("copies added a few at a time fill one plate after another", () => {
+  for (const few of [1, 4]) {
+    const known = new Map<string, EngineItem>();
+    let beds = [bed("a", [])];
+    while (known.size < 20) {
+      const copies = items("square", few);
+      for (const copy of copies) known.set(copy.id, copy);
+      const { set } = put({ set: { beds }, bed: "a", items: copies }, meshes);
+      beds = set.beds.map(({ items }, i) => {
+        const there = items.map(({ id, place }) => ({ ...(known.get(id) as EngineItem), place }));
+        return bed("abc".charAt(i), there);
+      });
+    }
+    expect(beds.map(({ items }) => items.length)).toEqual([9, 9, 2]);
+  }
+});
+
+test("a plate holds as few colors as it may, and all copies of a part", () => {
+  const [red, green, blue] = ["#ff0000", "#00ff00", "#0000ff"].map((color) => ({ color }));
+  const inThree = [
+    ...items("square", 4, red),
+    ...items("square", 8, blue),
+    ...items("square", 4, green),
+  ];
+  const inTwo = [1, 2, 3, 4, 5, 6, 7, 8, 9].flatMap(() => [
+    ...items("square", 1, { part: "box" }),
+    ...items("square", 1, { part: "lid" }),
+  ]);
+  for (const [all, of] of [
+    [inThree, "color"],
+    [inTwo, "part"],
+  ] as const) {
+    const known = new Map(all.map((item) => [item.id, item[of]]));
+    const { set } = arranged([bed("a", all)]);
+    const on = set.beds.map(({ items }) => new Set(items.map(({ id }) => known.get(id))).size);
+    expect(on.sort()).toEqual(all === inThree ? [1, 2] : [1, 1]);
+  }
+});
+
 test("every held plate is pooled on as few as it takes, or by part", () => {
   const beds = () => [
     bed("a", items("square", 2)),

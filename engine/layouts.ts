@@ -1,6 +1,7 @@
 import { grouped } from "./grouped";
 import { LaidSet } from "./laid-set";
 import type { Meshes } from "./meshes";
+import { kindOf } from "./pieces";
 import type { EngineBed, Laid, Operations } from "./records";
 
 /** Rooms between parts, in mm, that may save a plate. */
@@ -20,8 +21,7 @@ export function arrange(asks: Operations["arrange"]["asks"], meshes: Meshes): La
   set.take(items);
   let closer: number | undefined;
   if (asks.byPart) {
-    const parts = grouped(items, ({ id, part, mesh }) => part || mesh || id);
-    for (const copies of parts.values()) set.lay(copies, set.empty(on), on.at(-1));
+    for (const copies of grouped(items, kindOf).values()) set.lay(copies, set.empty(on), on.at(-1));
   } else {
     closer = set.layClosely(items, on, CLOSER);
   }
@@ -49,10 +49,10 @@ export function orient(asks: Operations["orient"]["asks"], meshes: Meshes): Laid
   return arrange({ set: { beds }, bed, ids, byPart: false, every: false }, meshes);
 }
 
-/** Puts new parts on a plate, around what is there. */
+/** Puts new parts on a plate, around what is there; what has no room fills the plates after it. */
 export function put(asks: Operations["put"]["asks"], meshes: Meshes): Laid {
   const set = new LaidSet(asks.set.beds, meshes);
-  if (asks.items.length > 0) set.lay(asks.items, [bedIn(asks.set.beds, asks.bed)]);
+  if (asks.items.length > 0) set.layOn(bedIn(asks.set.beds, asks.bed), asks.items);
   return { set: { beds: set.finish() } };
 }
 

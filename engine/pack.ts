@@ -4,6 +4,8 @@ import type { Stance } from "./stance";
 /** A part that looks for a place: its stances, the one preferred first. */
 export interface Piece {
   id: string;
+  /** Copies of one part share it. */
+  kind: string;
   color: string;
   stances: Stance[];
   /** What it covers, in cells. */

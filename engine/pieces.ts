@@ -1,4 +1,5 @@
 import { bounds, turned } from "../geometry/outline";
+import type { Bitmap } from "./bitmap";
 import type { Mesh } from "./mesh";
 import type { Piece } from "./pack";
 import type { EngineBed, EngineItem, Quaternion } from "./records";
@@ -8,15 +9,19 @@ import { STRAIGHT } from "./turn";
 /** Degrees from one turn tried to the next, for parts that fit only askew. */
 const STEP = 1;
 
+/** What copies of one part share. */
+export const kindOf = ({ id, part, mesh }: EngineItem): string => part || mesh || id;
+
 /** A part that looks for a place in rooms of about this size, rather turned by `yaw`. */
 export function pieceOf(
-  { id, rotation = STRAIGHT }: EngineItem,
+  item: EngineItem,
   mesh: Mesh,
   color: string,
   room: EngineBed["room"],
   brim = 0,
-  yaw = mesh.square(rotation),
+  yaw = mesh.square(item.rotation ?? STRAIGHT),
 ): Piece {
+  const { id, rotation = STRAIGHT } = item;
   const [across, back] = [room.w - 2 * brim, room.h - 2 * brim];
   let stances = [0, 90, 180, 270].map((turn) => mesh.stance(rotation, withinHalf(yaw + turn)));
   if (!stances.some((stance) => fits(stance, across, back))) {
@@ -24,7 +29,11 @@ export function pieceOf(
     if (askew.length > 0) stances = askew.map((yaw) => mesh.stance(rotation, yaw));
   }
   const [first] = stances as [Stance];
-  return { id, color, stances: distinct(stances), area: first.shadow.cells.count() };
+  return {
+    ...{ id, kind: kindOf(item), color },
+    stances: distinct(stances),
+    area: first.shadow.cells.count(),
+  };
 }
 
 const fits = ({ shadow: { width, depth } }: Stance, across: number, back: number): boolean =>
@@ -69,13 +78,19 @@ function askewYaws(mesh: Mesh, rotation: Quaternion, across: number, back: numbe
   });
 }
 
-/** A square looks the same at each quarter: it need not be tried again. */
+/** Of its cells: with so few others, a stance is as good as the same. */
+const OTHERS = 0.03;
+
+/** A square or a cog looks the same at each quarter: it need not be tried again. */
 function distinct(stances: Stance[]): Stance[] {
-  const seen = new Set<string>();
-  return stances.filter(({ shadow: { cells } }) => {
-    const look = `${cells.width}:${cells.bits.join()}`;
-    if (seen.has(look)) return false;
-    seen.add(look);
-    return true;
-  });
+  const found: Stance[] = [];
+  for (const stance of stances) {
+    if (!found.some((other) => isAlike(stance.solid, other.solid))) found.push(stance);
+  }
+  return found;
+}
+
+function isAlike(a: Bitmap, b: Bitmap): boolean {
+  if (a.width !== b.width || a.height !== b.height) return false;
+  return a.adding(b, 0, 0) + b.adding(a, 0, 0) <= OTHERS * a.count();
 }

@@ -1,4 +1,5 @@
 import type { Bitmap } from "./bitmap";
+import type { Ground } from "./ground";
 import type { Spot, Way } from "./pack";
 import type { Stance } from "./stance";
 
@@ -78,6 +79,7 @@ const AWAY = 1;
 /** Where the piece and the room around it take least of what is free. */
 export const snugly: Way = (ground, apart) => {
   const full = new Set<Stance>();
+  const closedFor = remembering(ground);
   return (piece) => {
     let found: Spot | undefined;
     let least = Number.POSITIVE_INFINITY;
@@ -87,7 +89,7 @@ export const snugly: Way = (ground, apart) => {
       const rows = ground.taken.height - height + 1;
       if (full.has(stance) || across < 0 || rows <= 0) continue;
       const { cells, margin } = stance.grown(apart);
-      const nooks = nooksOf(ground.closed(stance.slabs, 0, rows, across), across);
+      const nooks = nooksOf(closedFor(stance, rows, across), across);
       if (nooks.length === 0) full.add(stance);
       for (const [x, y] of nooks) {
         const costs = ground.taken.adding(cells, x - margin, y - margin) + AWAY * (x + y);
@@ -96,9 +98,44 @@ export const snugly: Way = (ground, apart) => {
         found = { piece, stance, x, y };
       }
     }
+    if (found) closedFor.took(found, apart);
     return found;
   };
 };
+
+/** Where stances cannot stand on a ground, looked at again only in the rows that pieces took since. */
+function remembering(ground: Ground) {
+  const known = new Map<Stance, { closed: Bitmap; seen: number }>();
+  const taken: { from: number; to: number }[] = [];
+  const closedFor = (stance: Stance, rows: number, across: number): Bitmap => {
+    const told = known.get(stance);
+    const since = told && changedRows(taken.slice(told.seen), stance.shadow.cells.height, rows);
+    let closed = told?.closed;
+    if (!closed || !since) closed = ground.closed(stance.slabs, 0, rows, across);
+    for (const { from, to } of since ?? []) {
+      closed.put(ground.closed(stance.slabs, from, to - from, across), from);
+    }
+    known.set(stance, { closed, seen: taken.length });
+    return closed;
+  };
+  closedFor.took = ({ stance, y }: Spot, apart: number) => {
+    const { cells, margin } = stance.grown(apart);
+    taken.push({ from: y - margin, to: y - margin + cells.height });
+  };
+  return closedFor;
+}
+
+/** From which rows a shape reaches those taken; none when that is as good as all. */
+function changedRows(
+  taken: readonly { from: number; to: number }[],
+  height: number,
+  rows: number,
+): { from: number; to: number }[] | undefined {
+  const changed = taken
+    .map(({ from, to }) => ({ from: Math.max(0, from - height + 1), to: Math.min(rows, to) }))
+    .filter(({ from, to }) => to > from);
+  return changed.reduce((sum, { from, to }) => sum + to - from, 0) < rows ? changed : undefined;
+}
 
 /**
  * The free cells of rows up to `last` that end free ground both sideways and up or down. The last

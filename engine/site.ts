@@ -43,6 +43,8 @@ export interface Share {
   laid: Laid[];
   /** A prime tower is to stand there. */
   tower?: Rectangle;
+  /** It is a single piece that is larger than the plate. */
+  alone?: boolean;
 }
 
 /** Lays as many pieces around what stands there as have room, with a prime tower if it takes one. */
@@ -64,7 +66,7 @@ export function layOn(site: Site, pieces: readonly Piece[]): Share {
   return layAround(site, alike);
 }
 
-function colorsOf(...lists: (readonly { color: string }[] | undefined)[]): Set<string> {
+export function colorsOf(...lists: (readonly { color: string }[] | undefined)[]): Set<string> {
   return new Set(lists.flatMap((list = []) => list.map(({ color }) => color)));
 }
 

@@ -1,13 +1,15 @@
 import { grouped } from "./grouped";
 import type { Piece } from "./pack";
-import { colorOf, layAlone, layOn, type Share, type Site } from "./site";
+import { colorOf, colorsOf, layAlone, layOn, type Share, type Site } from "./site";
+import { together } from "./together";
 
 /** Gives a new plate, if it can one for parts of this colour. */
 type Another = (color?: string) => Site;
 
 /**
- * Lays pieces on the given plates in turn and then on new ones: on as few as it finds, and rather
- * each colour by itself than several on a plate.
+ * Lays pieces on the given plates in turn and then on new ones. Of the ways that it finds it takes
+ * the one with the fewest plates; of those the one with the fewest changes of colour, and then the
+ * one that keeps the copies of a part together.
  */
 export function spread(
   pieces: readonly Piece[],
@@ -15,20 +17,59 @@ export function spread(
   another: Another,
 ): Share[] {
   const mixed = inTurn(pieces, sites, another);
-  const colors = grouped(pieces, ({ color }) => color);
-  if (mixed.length === 1 || colors.size === 1) return mixed;
-  let open = [...sites];
-  const byColor: Share[] = [];
-  for (const [color, alike] of colors) {
-    const own = open.filter(({ bed }) => colorOf({}, bed) === color);
-    const shares = inTurn(alike, [...new Set([...own, ...open])], () => another(color));
-    byColor.push(...shares);
-    open = open.filter((site) => !shares.some((share) => share.site === site));
+  const isColorful = colorsOf(pieces).size > 1;
+  const ways = [mixed];
+  if (mixed.length > 1 && (isColorful || platesIn(mixed) > 1)) {
+    const tidy = together(pieces, mixed);
+    if (tidy) ways.push(tidy);
+    if (isColorful) ways.push(byColor(pieces, sites, another));
   }
-  return byColor.length <= mixed.length ? byColor : mixed;
+  return ways.reduce((best, way) => (isBetter(way, best) ? way : best));
 }
 
-function inTurn(pieces: readonly Piece[], sites: readonly Site[], another: Another): Share[] {
+/** How many plates it takes that were empty before. */
+export const platesIn = (shares: readonly Share[]): number =>
+  shares.filter(({ site }) => site.standing.length === 0).length;
+
+function isBetter(way: readonly Share[], than: readonly Share[]): boolean {
+  const [costs, others] = [costsOf(way), costsOf(than)];
+  const differs = costs.findIndex((cost, i) => cost !== others[i]);
+  return differs >= 0 && (costs[differs] as number) < (others[differs] as number);
+}
+
+/** The first that differs between two ways decides. */
+function costsOf(shares: readonly Share[]): number[] {
+  const added = shares.map(({ site, laid }) => {
+    const pieces = laid.map(({ piece }) => piece);
+    const before = Math.max(1, colorsOf(site.standing).size);
+    return {
+      colors: colorsOf(site.standing, pieces).size - before,
+      kinds: new Set(pieces.map(({ kind }) => kind)).size,
+    };
+  });
+  const sum = (of: "colors" | "kinds") => added.reduce((sum, one) => sum + one[of], 0);
+  return [platesIn(shares), sum("colors"), sum("kinds")];
+}
+
+/** Each colour on plates of its own. */
+function byColor(pieces: readonly Piece[], sites: readonly Site[], another: Another): Share[] {
+  let open = [...sites];
+  const all: Share[] = [];
+  for (const [color, alike] of grouped(pieces, ({ color }) => color)) {
+    const own = open.filter(({ bed }) => colorOf({}, bed) === color);
+    const shares = spread(alike, [...new Set([...own, ...open])], () => another(color));
+    all.push(...shares);
+    open = open.filter((site) => !shares.some((share) => share.site === site));
+  }
+  return all;
+}
+
+/** On each plate as much as it has room for, whatever it is. */
+export function inTurn(
+  pieces: readonly Piece[],
+  sites: readonly Site[],
+  another: Another,
+): Share[] {
   const shares: Share[] = [];
   let left = [...pieces];
   const layNext = (site: Site) => {
@@ -47,7 +88,7 @@ function inTurn(pieces: readonly Piece[], sites: readonly Site[], another: Anoth
   );
   for (const piece of left) {
     const site = empty.shift() ?? another();
-    shares.push({ site, laid: [layAlone(site, piece)] });
+    shares.push({ site, laid: [layAlone(site, piece)], alone: true });
   }
   return shares;
 }

@@ -1,4 +1,4 @@
-import { Bitmap, type Slab } from "./bitmap";
+import { Bitmap, type Slab, withoutHoles } from "./bitmap";
 import { slabsOf } from "./ground";
 import { cover, type Shadow, shadowOf } from "./shadow";
 import type { Matrix } from "./turn";
@@ -18,6 +18,7 @@ export interface Grown {
 /** A part as it stands on a plate, wherever that is. */
 export class Stance {
   readonly shadow: Shadow;
+  #solid: Bitmap | undefined;
   #slabs: Slab[] | undefined;
   #fine: Bitmap | undefined;
   readonly #grown = new Map<number, Grown>();
@@ -39,8 +40,17 @@ export class Stance {
     return this.#fine;
   }
 
+  /**
+   * The cells that look for room. Small parts find some in the holes of large ones, which are laid
+   * first, but nobody looks for a part to put a hole around: without holes it is half the work.
+   */
+  get solid(): Bitmap {
+    this.#solid ??= withoutHoles(this.shadow.cells);
+    return this.#solid;
+  }
+
   get slabs(): Slab[] {
-    this.#slabs ??= slabsOf(this.shadow.cells);
+    this.#slabs ??= slabsOf(this.solid);
     return this.#slabs;
   }
 

@@ -7,6 +7,9 @@ import { CELL } from "./stance";
 const WIDTH = 43;
 const DEPTH = 45;
 
+/** What it takes of a plate, in cells, with some room around it. */
+export const TOWER = ((WIDTH + 6) * (DEPTH + 6)) / CELL ** 2;
+
 const tower = { x: 0, y: 0, width: WIDTH / CELL, height: DEPTH / CELL };
 
 /** The room of a plate's prime tower: as near its back right corner as there is any. */
