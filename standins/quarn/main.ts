@@ -9,7 +9,7 @@ import { workWith } from "./own-program";
 import { find, join } from "./pairing/find";
 import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
-import { SLICE, sliceForOther } from "./slicer/threads";
+import { WORK, workForOther } from "./threads";
 import { VERSION } from "./version";
 
 const HELP = `quarn ${VERSION}
@@ -70,7 +70,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   queue: listQueue,
   call: callAny,
   draw: drawDemonstration,
-  [SLICE]: sliceForOther,
+  [WORK]: workForOther,
   [READ]: readForOther,
 };
 

@@ -56,7 +56,10 @@ export function importProject(
         account.keep("its parts");
         account.keep("where they lie");
         const settings = bedSettings(project, account);
-        const { x, y } = cornerOf(quarn, plate, settings);
+        const bed = bedFor(quarn, plate, settings);
+        // Where things lie relative to one another stays; the whole is put in the middle.
+        const x = (bed.width - plate.width) / 2;
+        const y = (bed.depth - plate.depth) / 2;
         const items = plate.copies.map(({ object, rotation, place }) => ({
           ...itemSettings(project, object, account),
           ...partFor(object),
@@ -72,6 +75,7 @@ export function importProject(
           name: plate.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
           items,
           settings,
+          plate: bed,
           folderId: into,
           addedBy: by,
           note: `Plate ${i + 1} of ${name}.\n${account}`,
@@ -82,14 +86,18 @@ export function importProject(
   });
 }
 
-/** Where the corner of all that lies on a plate goes: the whole is put in the middle of the bed's. */
-function cornerOf(
+/** What the beds of a project are laid out on: a plate that has room for all that lies there. */
+function bedFor(
   quarn: Quarn,
-  { width, depth }: ReadPlate,
+  { width, depth, copies }: ReadPlate,
   settings: MessageInitShape<typeof SliceSettingsSchema>,
 ) {
-  const plate = plateOf(quarn, create(BedSchema, { settings, target: { any: true } }));
-  return { x: (plate.width - width) / 2, y: (plate.depth - depth) / 2 };
+  const items = copies.map(({ object, rotation }) => {
+    const { x, y, z } = object.derived.mesh;
+    return { mesh: { x, y, z }, rotation };
+  });
+  const target = { any: true };
+  return plateOf(quarn, create(BedSchema, { settings, target, items, plate: { width, depth } }));
 }
 
 const volumeOf = ({ kind, ...volume }: ReadObject["volumes"][number]) => ({

@@ -6,10 +6,9 @@ import { check } from "../../../engine/check";
 import { put } from "../../../engine/layouts";
 import { marks } from "../../../engine/marks/marks";
 import { Meshes } from "../../../engine/meshes";
-import type { EngineMark, Rectangle } from "../../../engine/records";
+import type { Checked, EngineMark, Place, Rectangle } from "../../../engine/records";
 import { STRAIGHT } from "../../../engine/turn";
 import { type Bed, type BedItem, PlacementSchema } from "../../../protocol";
-
 import type { Room } from "./plates";
 
 /** Files by their hashes. */
@@ -26,6 +25,9 @@ export function meshesOf(items: readonly BedItem[], files: Files): Meshes {
   return meshes;
 }
 
+export const placementAt = ({ x, y, yaw }: Place) =>
+  create(PlacementSchema, { x, y, yawDegrees: yaw });
+
 /** The bed with a place for each part that had none; fails when there is no room for one. */
 export function laidOut(bed: Bed, meshes: Meshes): Bed {
   if (bed.items.every(({ placement }) => placement)) return bed;
@@ -36,21 +38,17 @@ export function laidOut(bed: Bed, meshes: Meshes): Bed {
   const items = bed.items.map((item) => {
     const place = places.get(item.id);
     if (!place) throw new Error(`${item.name} has no room left on the plate`);
-    const placement = create(PlacementSchema, { x: place.x, y: place.y, yawDegrees: place.yaw });
-    return item.placement ? item : { ...item, placement };
+    return item.placement ? item : { ...item, placement: placementAt(place) };
   });
   return { ...bed, items };
 }
 
-/**
- * Why the bed cannot print as it lies on a printer, in a sentence if it cannot, and where its prime
- * tower goes.
- */
-export function checked(
+/** Why parts cannot print where they lie on a printer's plate, and where prime towers go. */
+export function problemsOn(
   bed: Bed,
-  { width, depth, height, keepOut }: Room,
+  { width, depth, height, keepOut }: Omit<Room, "model" | "pace">,
   meshes: Meshes,
-): { problem: string; tower: Rectangle | undefined } {
+): Required<Pick<Checked, "problems" | "towers">> {
   const { gap, color, items } = engineBed(bed);
   const lying = items.map(({ id, mesh, name, rotation = STRAIGHT, place, ...item }) => ({
     ...{ id, mesh, name, rotation, color: item.color ?? color ?? "" },
@@ -61,6 +59,16 @@ export function checked(
     { set: { beds: [{ id: bed.id, room: space, gap, items: lying }] } },
     meshes,
   );
+  return { problems, towers };
+}
+
+/** The first of them in a sentence, if there is any, and the bed's own tower. */
+export function checked(
+  bed: Bed,
+  room: Room,
+  meshes: Meshes,
+): { problem: string; tower: Rectangle | undefined } {
+  const { problems, towers } = problemsOn(bed, room, meshes);
   const wrong = bed.items.find(({ id }) => problems[id]);
   return { problem: wrong ? `${wrong.name} ${problems[wrong.id]}` : "", tower: towers[bed.id] };
 }

@@ -1,59 +1,60 @@
-import type { Bed, BedItem } from "../../../protocol";
-import { boundsOf, laid, type Soup } from "../mesh/soup";
+import { engineBed } from "../../../engine/bed-records";
+import { arrange } from "../../../engine/layouts";
+import type { Meshes } from "../../../engine/meshes";
+import type { Bed, BedItem, BedPlate } from "../../../protocol";
+import { type Files, meshesOf, placementAt, problemsOn } from "./laying";
 
-type Area = { x0: number; y0: number; x1: number; y1: number };
-
-const GAP = 3;
-const STEP = 4;
-
-const meet = (a: Area, b: Area, gap = 0) =>
-  a.x0 < b.x1 + gap && b.x0 < a.x1 + gap && a.y0 < b.y1 + gap && b.y0 < a.y1 + gap;
-
-function areaOf({ rotation, placement }: BedItem, soup: Soup): Area {
-  const { min, max } = boundsOf(laid(soup, rotation, placement));
-  return { x0: min[0], y0: min[1], x1: max[0], y1: max[1] };
+/** A bed on which some parts have got another shape. */
+export interface Reshaped {
+  bed: Bed & { plate: BedPlate };
+  /** The parts that have changed, by their ids. */
+  changed: ReadonlySet<string>;
+  files: Files;
 }
 
 /**
- * The items as they lie, but those of `changed` that no longer fit where they were in a place of
- * their own; none when there is no room left for one of them.
+ * The parts as they lie, but those that no longer can in another place; all of them are laid anew
+ * when there is none around the others. None when the plate has no room for them.
  */
-export function withRoom(
-  { items, plate }: Pick<Bed, "items" | "plate">,
-  changed: ReadonlySet<string>,
-  shapeOf: (item: BedItem) => Soup,
-): { items: BedItem[]; replaced: number } | undefined {
-  const { width = 0, depth = 0, keepOut = [] } = plate ?? {};
-  const isOn = ({ x0, y0, x1, y1 }: Area) => x0 >= 0 && y0 >= 0 && x1 <= width && y1 <= depth;
-  const placed = items.filter((item) => item.placement && !changed.has(item.id));
-  const taken = [...keepOut, ...placed.map((item) => areaOf(item, shapeOf(item)))];
-  const moved = new Map<string, BedItem>();
-  for (const item of items) {
-    const { placement } = item;
-    if (!placement || !changed.has(item.id)) continue;
-    const area = areaOf(item, shapeOf(item));
-    let spot: Area | undefined = area;
-    if (!isOn(area) || taken.some((other) => meet(area, other))) {
-      const size = { x: area.x1 - area.x0, y: area.y1 - area.y0 };
-      spot = freeSpot(size, { width, depth }, taken);
-      if (!spot) return undefined;
-      moved.set(item.id, { ...item, placement: { ...placement, x: spot.x0, y: spot.y0 } });
-    }
-    taken.push(spot);
-  }
-  return { items: items.map((item) => moved.get(item.id) ?? item), replaced: moved.size };
+export function withRoom({
+  bed,
+  changed,
+  files,
+}: Reshaped): { items: BedItem[]; replaced: number } | undefined {
+  const meshes = meshesOf(bed.items, files);
+  const loose = looseOn(bed, changed, meshes);
+  if (loose.length === 0) return { items: bed.items, replaced: 0 };
+  const items = laidAgain(bed, loose, meshes) ?? laidAgain(bed, [], meshes);
+  return items && { items, replaced: loose.length };
 }
 
-function freeSpot(
-  size: { x: number; y: number },
-  plate: { width: number; depth: number },
-  taken: readonly Area[],
-): Area | undefined {
-  for (let y0 = 0; y0 + size.y <= plate.depth; y0 += STEP) {
-    for (let x0 = 0; x0 + size.x <= plate.width; x0 += STEP) {
-      const area = { x0, y0, x1: x0 + size.x, y1: y0 + size.y };
-      if (!taken.some((other) => meet(area, other, GAP))) return area;
-    }
-  }
-  return undefined;
+/** Those that have no room where they were, beside the others and the changed ones before them. */
+function looseOn(bed: Reshaped["bed"], changed: ReadonlySet<string>, meshes: Meshes): string[] {
+  const placed = bed.items.filter(({ placement }) => placement);
+  const standing = placed.filter(({ id }) => !changed.has(id));
+  return placed
+    .filter(({ id }) => changed.has(id))
+    .flatMap((item) => {
+      const beside = { ...bed, items: [...standing, item] };
+      if (problemsOn(beside, bed.plate, meshes).problems[item.id]) return item.id;
+      standing.push(item);
+      return [];
+    });
+}
+
+/** The bed's parts once these, or all when none are named, were laid out; none when one has no room. */
+function laidAgain(bed: Reshaped["bed"], ids: string[], meshes: Meshes): BedItem[] | undefined {
+  const asked = { set: { beds: [engineBed(bed)] }, bed: bed.id, ids, byPart: false, every: false };
+  // What has no room comes onto plates of its own, or stands over this one's edge.
+  const laid = arrange(asked, meshes).set.beds.find(({ id }) => id === bed.id);
+  const places = new Map(laid?.items.map(({ id, place }) => [id, place]));
+  const items = bed.items.flatMap((item) => {
+    const place = places.get(item.id);
+    if (!place) return [];
+    return { ...item, placement: placementAt(place) };
+  });
+  if (items.length < bed.items.length) return undefined;
+  const { problems } = problemsOn({ ...bed, items }, bed.plate, meshes);
+  const isMoved = ({ id }: BedItem) => ids.length === 0 || ids.includes(id);
+  return items.some((item) => isMoved(item) && problems[item.id]) ? undefined : items;
 }

@@ -1,9 +1,8 @@
 import type { MessageInitShape } from "@bufbuild/protobuf";
-import { FileKind, type RevisionMeshSchema } from "../../../protocol";
+import { type BedItem, FileKind, type RevisionMeshSchema } from "../../../protocol";
 import { picture } from "../mesh/picture";
 import { type Soup, sizeOf, trianglesIn, volumeOf } from "../mesh/soup";
-import { readStl, writeStl } from "../mesh/stl";
-import { once } from "../once";
+import { writeStl } from "../mesh/stl";
 import type { Quarn } from "../quarn";
 
 export type Derived = {
@@ -44,26 +43,14 @@ const KINDS: readonly [RegExp, FileKind][] = [
 export const kindOf = (name: string) =>
   KINDS.find(([ending]) => ending.test(name))?.[1] ?? FileKind.UNSPECIFIED;
 
-const SHAPES_KEPT = 40;
-
-/** The shapes last used, since one part often lies on many plates. */
-class Shapes {
-  readonly #quarn: Quarn;
-  readonly #known = new Map<string, Soup>();
-
-  constructor(quarn: Quarn) {
-    this.#quarn = quarn;
-  }
-
-  async read(previewSha256: string): Promise<Soup> {
-    const soup =
-      this.#known.get(previewSha256) ?? readStl(await this.#quarn.blobs.read(previewSha256));
-    this.#known.delete(previewSha256);
-    this.#known.set(previewSha256, soup);
-    const oldest = this.#known.keys().next().value;
-    if (this.#known.size > SHAPES_KEPT && oldest) this.#known.delete(oldest);
-    return soup;
-  }
+/** The files with the shapes of parts and of the volumes in them, by their hashes. */
+export async function shapesOn(
+  { blobs }: Quarn,
+  items: readonly BedItem[],
+): Promise<Map<string, Uint8Array>> {
+  const files = new Map<string, Uint8Array>();
+  for (const { previewSha256, volumes } of items)
+    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
+      if (sha256 && !files.has(sha256)) files.set(sha256, await blobs.read(sha256));
+  return files;
 }
-
-export const shapesOf = once((quarn) => new Shapes(quarn));

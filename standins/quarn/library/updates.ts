@@ -15,17 +15,19 @@ import {
   type PartUpdate,
   PartUpdateSchema,
   type Revision,
+  type RevisionMesh,
+  Size3Schema,
 } from "../../../protocol";
-import { withRoom } from "../beds/rooms";
+import { plateOf } from "../beds/plates";
 import { setsOf } from "../beds/sets";
-import type { Soup } from "../mesh/soup";
 import { newsOf } from "../onshape/documents";
 import { madeAt } from "../onshape/edits";
 import type { Quarn } from "../quarn";
-import { invalid } from "../refusals";
+import { invalid, sentenceOf } from "../refusals";
+import { apart } from "../threads";
 import { bring } from "./bringing";
 import { libraryOf } from "./library";
-import { shapesOf } from "./reading";
+import { shapesOn } from "./reading";
 
 /** Asks Onshape what has become of a part since it was taken. */
 export function checkUpdate(quarn: Quarn, entry: Entry): Entry {
@@ -82,15 +84,10 @@ export async function updatePart(quarn: Quarn, entryId: string, bedIds: string[]
   const before = was.latest?.id;
   const { entry = was } = await bring(quarn, newest(was));
   const revision = entry.latest;
-  const items = bedIds.flatMap((id) => quarn.beds.get(id)?.items ?? []);
-  const shapes = new Map<string, Soup>();
-  for (const { previewSha256 } of [...items, ...(revision ? [revision] : [])])
-    if (previewSha256) shapes.set(previewSha256, await shapesOf(quarn).read(previewSha256));
-  return quarn.change(() => {
-    const created = revision?.id !== before;
-    const beds = bedIds.map((id) => moveBed(quarn, id, entryId, revision, shapes, by));
-    return { created, revision, beds, entry: checkUpdate(quarn, library.entry(entryId)) };
-  });
+  const beds: MovedBed[] = [];
+  for (const id of bedIds) beds.push(await moveBed(quarn, id, entryId, revision, by));
+  const created = revision?.id !== before;
+  return { created, revision, beds, entry: checkUpdate(quarn, library.entry(entryId)) };
 }
 
 /** The part as a person would take it from Onshape now. */
@@ -103,43 +100,53 @@ function newest({ onshape: ref, update }: Entry): NewPart {
   return create(NewPartSchema, { source: { case: "onshape", value } });
 }
 
-function moveBed(
+async function moveBed(
   quarn: Quarn,
   id: string,
   entryId: string,
   revision: Revision | undefined,
-  shapes: ReadonlyMap<string, Soup>,
   by: string,
-): MovedBed {
-  const bed = quarn.beds.get(id);
-  if (!bed || !revision) return create(MovedBedSchema, { title: "A bed", error: "it was deleted" });
-  const { title, groupId } = bed;
-  if (bed.state === BedState.PRINTING)
-    return create(MovedBedSchema, { title, error: "it is printing now" });
-  const renewed = bed.items.map((item) =>
-    item.entryId !== entryId
-      ? item
-      : {
-          ...item,
-          revisionId: revision.id,
-          revisionNumber: 0,
-          previewSha256: revision.previewSha256,
-          thumbnailSha256: revision.thumbnailSha256,
-          onshape: revision.onshape,
-          registration: revision.registration,
-          // Painted triangles are those of the old mesh.
-          supportPaint: undefined,
-        },
-  );
-  const changed = new Set(copiesOn(bed, entryId).map((item) => item.id));
-  const shapeOf = (item: BedItem) => shapes.get(item.previewSha256) ?? new Float32Array();
-  const laid = withRoom({ items: renewed, plate: bed.plate }, changed, shapeOf);
-  if (!laid)
-    return create(MovedBedSchema, { title, error: "its plate has no room for the new shape" });
-  const { items, replaced } = laid;
-  const sets = setsOf(quarn);
-  const beds = sets.bedsOf(groupId).map((it) => (it.id === id ? { ...bed, items } : it));
-  const state = { $typeName: "quarn.v1.SetState", groupId, version: bed.version, beds } as const;
-  sets.save([state], { what: `moved a part onto revision ${revision.number}`, by });
-  return create(MovedBedSchema, { title, moved: true, replaced });
+): Promise<MovedBed> {
+  for (;;) {
+    const bed = quarn.beds.get(id);
+    if (!bed || !revision)
+      return create(MovedBedSchema, { title: "A bed", error: "it was deleted" });
+    const { title, groupId } = bed;
+    if (bed.state === BedState.PRINTING)
+      return create(MovedBedSchema, { title, error: "it is printing now" });
+    const changed = new Set(copiesOn(bed, entryId).map((item) => item.id));
+    const renewed = bed.items.map((item) => (changed.has(item.id) ? onto(revision, item) : item));
+    const reshaped = { ...bed, items: renewed };
+    // A larger part may be for larger printers alone.
+    const plate = plateOf(quarn, reshaped);
+    const laid = await shapesOn(quarn, renewed)
+      .then((files) => apart("room", { bed: { ...reshaped, plate }, changed, files }))
+      .catch(sentenceOf);
+    if (typeof laid === "string") return create(MovedBedSchema, { title, error: laid });
+    // What somebody did to it meanwhile is not to be lost.
+    if (quarn.beds.get(id)?.version !== bed.version) continue;
+    if (!laid)
+      return create(MovedBedSchema, { title, error: "its plate has no room for the new shape" });
+    const { items, replaced } = laid;
+    const sets = setsOf(quarn);
+    const beds = sets.bedsOf(groupId).map((it) => (it.id === id ? { ...it, items } : it));
+    const state = { $typeName: "quarn.v1.SetState", groupId, version: bed.version, beds } as const;
+    sets.save([state], { what: `moved a part onto revision ${revision.number}`, by });
+    return create(MovedBedSchema, { title, moved: true, replaced });
+  }
 }
+
+const onto = (revision: Revision, item: BedItem): BedItem => ({
+  ...item,
+  revisionId: revision.id,
+  revisionNumber: revision.number,
+  mesh: revision.mesh && create(Size3Schema, sizeOf(revision.mesh)),
+  previewSha256: revision.previewSha256,
+  thumbnailSha256: revision.thumbnailSha256,
+  onshape: revision.onshape,
+  registration: revision.registration,
+  // Painted triangles are those of the old mesh.
+  supportPaint: undefined,
+});
+
+const sizeOf = ({ x, y, z }: RevisionMesh) => ({ x, y, z });

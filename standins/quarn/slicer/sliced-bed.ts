@@ -9,11 +9,12 @@ import {
   SliceSummarySchema,
 } from "../../../protocol";
 import { roomsOf } from "../beds/plates";
+import { shapesOn } from "../library/reading";
 import type { Quarn } from "../quarn";
+import { apart } from "../threads";
 import { DEPTH } from "./cutting";
 import { catalogOf } from "./presets";
 import type { Outcome } from "./slice-bed";
-import { slicedApart } from "./threads";
 
 export const variantOf = (summary: SliceSummary) =>
   create(BedVariantSchema, { model: summary.model, sliceState: SliceState.READY, summary });
@@ -36,12 +37,9 @@ export async function sliceNow(
   bed: Bed,
   rooms = roomsOf(quarn, bed),
 ): Promise<SlicedBed> {
-  const files = new Map<string, Uint8Array>();
-  for (const { previewSha256, volumes } of bed.items)
-    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
-      if (sha256 && !files.has(sha256)) files.set(sha256, await quarn.blobs.read(sha256));
+  const files = await shapesOn(quarn, bed.items);
   const order = { bed, catalog: catalogOf(quarn).value, rooms, files };
-  const { mesh, picture, review, summaries, ...told } = await slicedApart(order);
+  const { mesh, picture, review, summaries, ...told } = await apart("slice", order);
   const meshSha256 = await quarn.blobs.put(mesh);
   const thumbnailSha256 = await quarn.blobs.put(picture);
   const geometrySha256 = review.length ? await quarn.blobs.put(review) : "";
