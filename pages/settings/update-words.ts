@@ -1,9 +1,6 @@
 import type { UpdateState } from "../../bridge/records";
 import type { Look } from "../data/looks";
 
-/** What there is to say of a copy that was not installed. */
-export const NOT_BY_ITSELF = "This copy of quarn was not installed, so it does not update itself";
-
 /** What there is to say where the system wants a password for each update. */
 export const ASKS_PASSWORD =
   "Updates this copy of quarn when you ask for it, as this system wants your password for that.";
@@ -18,7 +15,7 @@ export function updateStanding({ ready, checking, checkedAt }: UpdateState): Loo
 /** What comes of the newest version that was asked for at `askedAt`. */
 export function whatComes(state: UpdateState, askedAt: number): string {
   const { updatesItself, ready, checking, checkedAt } = state;
-  if (!updatesItself) return NOT_BY_ITSELF;
+  if (!updatesItself) return "This copy of quarn was not installed, so it does not update itself";
   if (ready) return `Restarting into ${ready} once nothing is being sent to a printer`;
   if (checking || checkedAt < askedAt)
     return "Getting the newest quarn; it restarts into it when downloaded";

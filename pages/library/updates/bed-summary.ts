@@ -41,11 +41,7 @@ function stateBadge({ state, queued }: PartBed): Look[] {
   return [{ tone, label: waiting ? `${label}, ${plural(queued, "print")} waiting` : label }];
 }
 
-/** Which revision of a part a bed holds. */
-export function revisionBadge(
-  { revisionNumber: number, behind }: Pick<PartBed, "revisionNumber" | "behind">,
-  newest: number,
-): Look[] {
+function revisionBadge({ revisionNumber: number, behind }: PartBed, newest: number): Look[] {
   if (number <= 0) return [];
   if (!behind) {
     const tip = "This bed holds the newest revision quarn has of the part";
