@@ -56,7 +56,7 @@ function removeShortcut() {
 }
 
 /** Waits for the process that its first argument names, and becomes the program of the others. */
-const AFTERWARDS = 'while kill -0 "$0" 2>/dev/null; do sleep 0.1; done; exec "$@"';
+const AFTERWARDS = '(while kill -0 "$0" 2>/dev/null; do sleep 0.1; done; exec "$@") &';
 
 /** Has a launch that came while the application ends happen after that. */
 export function launchAgain({ program, args, folder }: Launch) {

@@ -4,7 +4,7 @@ import { createRequire } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { openApplication } from "./application";
 
 /** What comes before the fuses in Electron's program, each of which is a "0" or a "1". */
@@ -13,7 +13,9 @@ const WIRE = "dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX";
 const folder = mkdtempSync(join(tmpdir(), "quarn-package-"));
 const inBuild = (...names: string[]) => join(folder, "out/linux-unpacked", ...names);
 
-beforeAll(async () => {
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test.runIf(process.platform === "linux")("what people install has all that it needs", async () => {
   const electron = join(folder, "electron");
   mkdirSync(electron);
   // As Electron comes, with its nine fuses.
@@ -22,10 +24,7 @@ beforeAll(async () => {
     ...["run", "package", "--", "--folder", "--electron", electron, "--out", join(folder, "out")],
     ...["--updates", "https://updates.example", "--account", "https://account.example"],
   ]);
-});
-afterAll(() => rmSync(folder, { recursive: true }));
 
-test.runIf(process.platform === "linux")("what people install has all that it needs", async () => {
   const app = await openApplication({
     options: ["--archive", inBuild("resources/app.asar")],
     env: { HOME: folder, XDG_DATA_HOME: "" },

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { chromium, type Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -32,7 +32,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "quarn-shell-"));
 });
 afterEach(async () => {
-  await app.close();
+  await app?.close();
   rmSync(folder, { recursive: true });
 });
 
@@ -132,7 +132,8 @@ test("the application opens from a folder with any name", async () => {
   expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({ hosting: false });
 });
 
-test("it ends after its server program, and a start that comes meanwhile happens then", async () => {
+/** The application with a server program that writes for a second more when it is to end. */
+function withSlowQuarn(): string {
   const program = copyTo(folder);
   writeFileSync(
     join(folder, "resources/bin/quarn"),
@@ -140,6 +141,11 @@ test("it ends after its server program, and a start that comes meanwhile happens
     ${resolve("resources/bin/quarn")} "$@"
     [ "$1" = host ] && sleep 1 && touch "$3/written"`,
   );
+  return program;
+}
+
+test("it ends after its server program, and a start that comes meanwhile happens then", async () => {
+  const program = withSlowQuarn();
   // There a program is cut off with the one that started it.
   const data = join(folder, "data");
   app = await openApplication({ program, data, options: ["--platform", "win32"] });
@@ -164,6 +170,39 @@ test("it ends after its server program, and a start that comes meanwhile happens
   await vi.waitFor(() => expect(existsSync(join(data, "running.json"))).toBe(false));
   expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
 });
+
+test("an update waits for the server program", async () => {
+  const options = ["--platform", "win32", "--installed"];
+  app = await openApplication({ program: withSlowQuarn(), options });
+  await app.desktop({ do: "update", event: "downloaded", version: "9.9.9" });
+  await app.window.evaluate(() => window.quarn.updateQuarn()).catch(() => {});
+  await vi.waitFor(() => expect(existsSync(join(app.data, "running.json"))).toBe(false));
+  expect(existsSync(join(app.data, "host/written"))).toBe(true);
+});
+
+test.runIf(process.platform === "linux")(
+  "an image that is opened on Wayland starts on X11",
+  async () => {
+    const image = join(folder, "quarn.AppImage");
+    writeFileSync(image, `#!/bin/sh\necho "$@" > "${folder}/started"`, { mode: 0o755 });
+    const screens = { DISPLAY: ":9", WAYLAND_DISPLAY: "wayland-0" };
+    const env = { ...process.env, ...screens, APPIMAGE: image, APPDIR: dirname(process.execPath) };
+    const args = [
+      "build/desktop/main.cjs",
+      "--headless",
+      "--installed",
+      "--data",
+      folder,
+      "box.stl",
+    ];
+    await once(spawn(process.execPath, args, { env }), "exit");
+    await vi.waitFor(() =>
+      expect(readFileSync(join(folder, "started"), "utf8")).toMatch(
+        /^--ozone-platform=x11 .*box.stl/,
+      ),
+    );
+  },
+);
 
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */
 async function otherQuarn(data: string) {

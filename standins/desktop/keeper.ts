@@ -36,15 +36,18 @@ export function endWithUs(): void {
   });
 }
 
-/** Has them end at once when this one does, as Windows does it, wherever that `holds`. */
-export function cutOffWithUs(holds: () => boolean): void {
-  const running = new Set<ChildProcess>();
+const started = new Set<ChildProcess>();
+
+/** Keeps in sight what is started from now on. */
+export function followStarted(): void {
   subscribe("child_process", (message) => {
     const { process: child } = message as { process: ChildProcess };
-    running.add(child);
-    child.once("exit", () => running.delete(child));
+    started.add(child);
+    child.once("exit", () => started.delete(child));
   });
-  process.on("exit", () => {
-    if (holds()) for (const child of running) child.kill("SIGKILL");
-  });
+}
+
+/** Ends programs in the middle of whatever they do: all, or those that lie in a folder. */
+export function cutOff(folder = ""): void {
+  for (const child of started) if (child.spawnfile.startsWith(folder)) child.kill("SIGKILL");
 }

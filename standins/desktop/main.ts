@@ -12,7 +12,7 @@ import { desk, surroundings } from "./desk";
 import { electron } from "./electron";
 import { findChromium } from "./find-chromium";
 import { type Launch, takeFolder } from "./instance";
-import { cutOffWithUs, endWithUs } from "./keeper";
+import { cutOff, endWithUs, followStarted } from "./keeper";
 import { openNetwork, play } from "./network";
 import { readOptions } from "./options";
 import { serverOf, windowsDrawn } from "./readiness";
@@ -83,6 +83,8 @@ async function main(): Promise<void> {
   }
   process.on("exit", () => {
     folder.leave();
+    // Windows ends with a program all that it has started.
+    if (surroundings.platform === "win32") cutOff();
     for (const launch of app.again) startAgain([...options.own, ...launch]);
   });
   app.end = async (code) => {
@@ -101,7 +103,7 @@ async function main(): Promise<void> {
   // As Electron does.
   process.on("unhandledRejection", (reason) => console.error("Unhandled rejection:", reason));
   endWithUs();
-  cutOffWithUs(() => surroundings.platform === "win32");
+  followStarted();
   const secret = randomBytes(16).toString("hex");
   process.env.QUARN_SIMULATION_SECRET = secret;
   await Promise.all([openLoopback(), openNetwork()]);

@@ -1,5 +1,6 @@
 import { app } from "./app";
-import { asked } from "./desk";
+import { asked, desk, surroundings } from "./desk";
+import { cutOff } from "./keeper";
 import { Emitter, strict } from "./strict";
 
 /** Electron's own updater, which only tells here that an update is about to end the application. */
@@ -42,6 +43,8 @@ class Updater extends Emitter {
       return;
     }
     console.error("The update would be installed now, and quarn started again.");
+    // The installer of Windows waits a moment, and then ends what lies where it writes.
+    if (surroundings.platform === "win32") cutOff(desk.resources);
     setImmediate(() => {
       nativeUpdater.emit("before-quit-for-update");
       app.quit();
