@@ -48,7 +48,7 @@ vi.mock("electron", async () => {
 const SERVER = "https://account.example";
 const joined: Config = { hosting: false, server: "http://shop:7850", token: "theirs", device: "d" };
 
-/** What the service answers to each call; a number is the status of a refusal. */
+/** What the service answers to each call; a number is the status of a refusal, a list is for one after the other. */
 let answers: Record<string, object | number>;
 let asked: string[];
 
@@ -71,7 +71,9 @@ beforeEach(async () => {
   vi.stubGlobal("fetch", async (address: string, { headers }: { headers: Headers }) => {
     const method = address.split("/").at(-1) ?? "";
     asked.push([method, headers.get("Authorization")].filter(Boolean).join(" "));
-    const answer = answers[method] ?? {};
+    const given = answers[method] ?? {};
+    const answer = Array.isArray(given) ? given.shift() : given;
+    if (!answer) throw new TypeError("fetch failed");
     const refused = typeof answer === "number";
     const code = answer === 401 ? "unauthenticated" : "internal";
     return new Response(JSON.stringify(refused ? { code, message: "refused" } : answer), {
@@ -148,4 +150,16 @@ test("the page is the service's own, and ends with its window or its time", asyn
   desk.window.destroy();
   await vi.advanceTimersByTimeAsync(1000);
   await closed;
+});
+
+test("a poll that is lost on the way leaves the person to sign in", async () => {
+  vi.useFakeTimers();
+  answers.PollCloudSignIn = [{}, undefined, 500, {}, { ready: true, token: "credential" }];
+  const signedIn = signInToAccount(SERVER);
+  await vi.advanceTimersByTimeAsync(5000);
+  await signedIn;
+  expect(config()).toMatchObject({ account: true, token: "credential" });
+
+  answers.PollCloudSignIn = 401;
+  await expect(signInToAccount(SERVER)).rejects.toThrow("refused");
 });

@@ -13,6 +13,8 @@ import { clock, surroundings } from "./surroundings";
 
 const ANSWER_WITHIN = 15_000;
 const POLL_EVERY = 1000;
+/** What a call fails with that did not reach the service, or got no answer of its own. */
+const NO_ANSWER = [Code.Unknown, Code.Internal, Code.Unavailable, Code.DeadlineExceeded];
 
 /** Has the person sign in, and uses the account from then on; whoever calls starts what it needs. */
 export async function signInToAccount(address: string): Promise<void> {
@@ -24,7 +26,7 @@ export async function signInToAccount(address: string): Promise<void> {
   if (!isOn(server, attempt.signinUrl)) {
     throw new Error("The sync server returned an invalid sign-in address.");
   }
-  const window = openSignInPage(server, attempt.signinUrl);
+  const window = signInWindow(server);
   try {
     await enter(server, await credential(server, attempt, window));
   } finally {
@@ -47,7 +49,7 @@ function originOf(address: string): string {
 const isOn = (server: string, address: string) =>
   URL.canParse(address) && new URL(address).origin === server;
 
-function openSignInPage(server: string, address: string): BrowserWindow {
+function signInWindow(server: string): BrowserWindow {
   const window = signInPage(
     {
       width: 500,
@@ -59,12 +61,11 @@ function openSignInPage(server: string, address: string): BrowserWindow {
     (url) => url.startsWith("https:") || isOn(server, url),
   );
   denyPermissions(window.webContents.session);
-  // A page that cannot be reached is told by the polls, which then fail too.
-  window.loadURL(address).catch(() => {});
   return window;
 }
 
 interface Attempt {
+  signinUrl: string;
   attemptId: string;
   secret: string;
   expiresAt: bigint;
@@ -72,13 +73,26 @@ interface Attempt {
 
 /** Waits until the person has signed in, and gives what the service then gave this computer. */
 async function credential(server: string, attempt: Attempt, window: BrowserWindow) {
-  const { attemptId, secret, expiresAt } = attempt;
+  const { signinUrl, attemptId, secret, expiresAt } = attempt;
+  let isPageLost = false;
+  window.loadURL(signinUrl).catch(({ code }) => {
+    // The page itself may lead on before it has loaded.
+    isPageLost = code !== "ERR_ABORTED";
+  });
+  let lost: unknown;
   while (!window.isDestroyed() && clock.now() < Number(expiresAt)) {
-    const { ready, token } = await accounts(server).pollCloudSignIn({ attemptId, secret });
-    if (ready) return token;
+    try {
+      const { ready, token } = await accounts(server).pollCloudSignIn({ attemptId, secret });
+      if (ready) return token;
+      lost = undefined;
+    } catch (failure) {
+      // Somebody may be typing: only the service's own word ends that.
+      if (isPageLost || !NO_ANSWER.includes(ConnectError.from(failure).code)) throw failure;
+      lost = failure;
+    }
     await new Promise<void>((done) => clock.setTimeout(done, POLL_EVERY));
   }
-  throw new Error("Sign-in was canceled or expired.");
+  throw lost ?? new Error("Sign-in was canceled or expired.");
 }
 
 /** Puts the account in use, or gives its new credential back. */
