@@ -3,15 +3,21 @@ import { message } from "../../data/formats";
 import { partOf } from "../../view3d/part-cache";
 
 const SLOW_MESH = 3000;
+/** After so many tries a part goes without its mesh until that comes. */
 const MESH_TRIES = 3;
-/** In ms; the second time it waits twice as long. */
+/** In ms; it waits longer each time, up to the longest. */
 const MESH_RETRY = 3000;
+const LONGEST_RETRY = 15_000;
 
 /**
- * Reads a part's mesh for the scene, more than once if need be. Gives none when it cannot be read, or
- * is no longer `wanted`.
+ * Reads a part's mesh for the scene, however often that takes while it is `wanted`: a server may be
+ * away for long. `missed` is told once it is likely to take a while.
  */
-export async function readPart(sha: string, wanted: () => boolean): Promise<PartMesh | undefined> {
+export async function readPart(
+  sha: string,
+  wanted: () => boolean,
+  missed = () => {},
+): Promise<PartMesh | undefined> {
   for (let tries = 1; wanted(); tries++) {
     const began = performance.now();
     const note = (words: string) => window.quarn?.timing?.(words, performance.now() - began);
@@ -22,9 +28,11 @@ export async function readPart(sha: string, wanted: () => boolean): Promise<Part
       return part;
     } catch (failure) {
       if (!wanted()) return undefined;
-      note(`mesh failed ${sha.slice(0, 12)} ${message(failure).slice(0, 40)}`);
-      if (tries === MESH_TRIES) return undefined;
-      await new Promise((done) => setTimeout(done, MESH_RETRY * tries));
+      if (tries <= MESH_TRIES)
+        note(`mesh failed ${sha.slice(0, 12)} ${message(failure).slice(0, 40)}`);
+      if (tries === MESH_TRIES) missed();
+      const wait = Math.min(MESH_RETRY * tries, LONGEST_RETRY);
+      await new Promise((done) => setTimeout(done, wait));
     }
   }
   return undefined;

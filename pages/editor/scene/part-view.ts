@@ -59,7 +59,7 @@ export class PartView {
   part: PartMesh | undefined;
   turn = new Quaternion();
   footprint = cubePrint;
-  /** Its mesh could not be read. */
+  /** Its mesh could not be read yet. */
   lost = false;
   readonly #creases: Creases;
   /** The hash of the mesh that it wears, which is the old one until a new one is read. */

@@ -27,7 +27,7 @@ export class Stage {
   readonly supports: SupportLayer;
   slots: PlateSlot[] = [];
   readonly parts = new Map<string, PartView>();
-  /** A part has its mesh now, or will never have it. */
+  /** A part has its mesh now, or goes without it for a while. */
   arrived: (view: PartView) => void = () => {};
   #overhangs = false;
   #painting = false;
@@ -136,10 +136,12 @@ export class Stage {
   async #read(view: PartView, sha: string): Promise<void> {
     view.lost = false;
     const wanted = () => this.parts.get(view.id) === view && view.shape.sha === sha;
-    const part = await readPart(sha, wanted);
-    if (!wanted()) return;
-    if (part) this.#wear(view, part, sha);
-    else view.lost = true;
+    const part = await readPart(sha, wanted, () => {
+      view.lost = true;
+      this.arrived(view);
+    });
+    if (!part) return;
+    this.#wear(view, part, sha);
     this.arrived(view);
   }
 

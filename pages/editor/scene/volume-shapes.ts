@@ -1,6 +1,6 @@
 import { DoubleSide, Mesh, MeshBasicMaterial } from "three";
 import { creaseSet } from "../../view3d/creases";
-import { partOf } from "../../view3d/part-cache";
+import { readPart } from "./part-reads";
 import type { Volume } from "./records";
 import { lookOf } from "./volume-looks";
 
@@ -28,8 +28,8 @@ export class VolumeShapes {
   }
 
   async #add({ kind, sha }: Volume, key: string): Promise<void> {
-    const volume = await partOf(sha).catch(() => undefined);
-    if (!volume || key !== this.#key) return;
+    const volume = await readPart(sha, () => key === this.#key);
+    if (!volume) return;
     const { color } = lookOf(kind);
     const material = new MeshBasicMaterial({
       color,

@@ -1,0 +1,29 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from "vitest";
+import { partOf } from "../../view3d/part-cache";
+import { readPart } from "./part-reads";
+
+vi.mock("../../view3d/part-cache", () => ({ partOf: vi.fn() }));
+
+afterEach(() => vi.useRealTimers());
+
+test("a mesh is asked for as long as its part is shown", async () => {
+  vi.useFakeTimers();
+  const asked = vi.mocked(partOf).mockRejectedValue(new Error("connection refused"));
+  let isShown = true;
+  const missed = vi.fn();
+  const read = readPart("a", () => isShown, missed);
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(missed).toHaveBeenCalledOnce();
+  const mesh = {} as Awaited<ReturnType<typeof partOf>>;
+  asked.mockResolvedValueOnce(mesh);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await read).toBe(mesh);
+
+  const other = readPart("b", () => isShown);
+  await vi.advanceTimersByTimeAsync(60_000);
+  isShown = false;
+  const times = asked.mock.calls.length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([await other, asked.mock.calls.length]).toEqual([undefined, times]);
+});
