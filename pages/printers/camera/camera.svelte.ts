@@ -5,82 +5,109 @@ import { keep, lastFrame } from "./last-frames";
 /** A frame that is not here after this long is given up. */
 export const PATIENCE = 15_000;
 
-/** A camera may miss this many requests in a row. */
-const PATIENT_TRIES = 8;
+/** A camera that has given no picture for this long counts as not answering. */
+export const SILENT_MS = 20_000;
 
 /** What one view shows of a printer's camera. */
 export class Camera {
-  /** The picture's address; empty while there is none. */
+  /** The address of the picture with which the view opened; empty while there is none. */
   src = $state("");
+  /** The newest frame since. */
+  #frame = $state.raw<Blob>();
   seenAt = $state(0);
   /** The picture is the camera's own, not one kept from before. */
   live = $state(false);
-  /** How many requests in a row brought nothing. */
-  tries = $state(0);
-  /** So many that the camera counts as not answering. */
-  silent = $derived(this.tries > PATIENT_TRIES);
+  /** It has given no picture for too long. */
+  silent = $state(false);
   /** The view is in sight. What comes while it is not is kept, and drawn once it is. */
   inSight = $state(true);
 
-  #drawn = "";
-  /** The address of the picture to draw. */
+  #drawn: Blob | undefined;
+  /** The frame to draw over the first picture. */
   drawn = $derived.by(() => {
-    if (this.inSight) this.#drawn = this.src;
+    if (this.inSight || !this.#frame) this.#drawn = this.#frame;
     return this.#drawn;
   });
+
+  #printerId = "";
+  #silence: ReturnType<typeof setTimeout> | undefined;
 
   /**
    * Shows the printer's last frame and, while it is online, one new frame after the other, `every`
    * milliseconds apart. Gives back what ends it.
    */
   follow(printerId: string, online: boolean, every: () => number): () => void {
-    const last = lastFrame(printerId);
-    this.src = last?.url ?? "";
-    this.seenAt = last?.at ?? 0;
+    if (printerId !== this.#printerId) this.#open(printerId);
     this.live = false;
+    this.silent = false;
     if (!online) return () => {};
 
     const ended = new AbortController();
     let timer: ReturnType<typeof setTimeout>;
     const ask = async (tick: number) => {
       await firstDrawing();
+      if (document.hidden) await this.#windowBack(ended.signal);
       await this.#next(printerId, tick, ended.signal);
       if (!ended.signal.aborted) timer = setTimeout(ask, every(), tick + 1);
     };
+    this.#listen();
     ask(0);
     return () => {
       ended.abort();
       clearTimeout(timer);
+      clearTimeout(this.#silence);
     };
+  }
+
+  #open(printerId: string): void {
+    this.#printerId = printerId;
+    this.#frame = undefined;
+    const { picture = "", at = 0 } = lastFrame(printerId) ?? {};
+    this.src = addressOf(picture);
+    this.seenAt = at;
+  }
+
+  /** From now on the camera has a while to give a picture, or what is shown is not what it sees. */
+  #listen(): void {
+    clearTimeout(this.#silence);
+    this.silent = false;
+    this.#silence = setTimeout(() => {
+      this.silent = true;
+      this.live = false;
+    }, SILENT_MS);
+  }
+
+  /** Nobody sees a hidden window, so its cameras are asked for nothing. */
+  async #windowBack(ended: AbortSignal): Promise<void> {
+    clearTimeout(this.#silence);
+    await new Promise((shown) =>
+      document.addEventListener("visibilitychange", shown, { once: true, signal: ended }),
+    );
+    if (Date.now() - this.seenAt > SILENT_MS) this.live = false;
+    this.#listen();
   }
 
   async #next(printerId: string, tick: number, ended: AbortSignal): Promise<void> {
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(), PATIENCE);
-    const signal = AbortSignal.any([ended, late.signal]);
-    const bytes = await frame(cameraUrl(printerId, tick), signal);
-    const url = bytes && URL.createObjectURL(bytes);
-    // Decoded beforehand, a frame takes the place of the last one without a blink.
-    if (url && this.inSight) await Promise.race([decode(url), aborted(signal)]);
+    const picture = await frame(cameraUrl(printerId, tick), AbortSignal.any([ended, late.signal]));
     clearTimeout(timer);
     // Whatever still waits for this request's end would stay as long as the view.
     late.abort();
+    if (!picture || ended.aborted) return;
 
-    if (ended.aborted) {
-      if (url) URL.revokeObjectURL(url);
-    } else if (url) {
-      keep(printerId, url, bytes);
-      this.src = url;
-      this.seenAt = Date.now();
-      this.live = true;
-      this.tries = 0;
-    } else {
-      this.tries++;
-      // What is shown is no longer what the camera sees.
-      if (this.silent) this.live = false;
-    }
+    keep(printerId, picture);
+    if (this.src) this.#frame = picture;
+    else this.src = addressOf(picture);
+    this.seenAt = Date.now();
+    this.live = true;
+    this.#listen();
   }
 }
+
+/** Whoever has drawn the picture gives its address back. */
+const addressOf = (picture: Blob | string) =>
+  typeof picture === "string" ? picture : URL.createObjectURL(picture);
 
 async function frame(address: string, signal: AbortSignal): Promise<Blob | undefined> {
   try {
@@ -91,15 +118,25 @@ async function frame(address: string, signal: AbortSignal): Promise<Blob | undef
   }
 }
 
-async function decode(url: string): Promise<void> {
-  const image = new Image();
-  image.src = url;
-  await image.decode().catch(() => {});
-}
-
-function aborted(signal: AbortSignal): Promise<void> {
-  return new Promise((done) => {
-    if (signal.aborted) done();
-    else signal.addEventListener("abort", () => done(), { once: true });
-  });
+/**
+ * Draws a frame, whose memory is free again with the next one: of pictures with addresses of their
+ * own the browser would keep hundreds.
+ */
+export function draw(canvas: HTMLCanvasElement, frame: Blob | undefined): () => void {
+  let isNewest = true;
+  if (!frame) return () => {};
+  createImageBitmap(frame).then(
+    (picture) => {
+      if (!isNewest) return picture.close();
+      const { width, height } = picture;
+      if (canvas.width !== width || canvas.height !== height)
+        Object.assign(canvas, { width, height });
+      canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(picture);
+    },
+    // Then the last one stays.
+    () => {},
+  );
+  return () => {
+    isNewest = false;
+  };
 }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Camera, PATIENCE } from "./camera.svelte";
+import { Camera, PATIENCE, SILENT_MS } from "./camera.svelte";
 import { dropOldFrames, KEEP, keep, lastFrame, SAVE_EVERY } from "./last-frames";
 
 const HOUR = 60 * 60_000;
@@ -8,12 +8,11 @@ const key = (id: string) => `quarn.camera.${id}`;
 const store = (id: string, age: number) =>
   localStorage.setItem(key(id), JSON.stringify({ data: `data:${id}`, at: Date.now() - age }));
 
-let made = 0;
-const alive = new Set<string>();
 const asked: string[] = [];
 /** How the camera answers the next requests. */
 let answer: () => Promise<Pick<Response, "status" | "blob">>;
-const picture = async () => ({ status: 200, blob: async () => new Blob(["a picture"]) });
+let shot = 0;
+const picture = async () => ({ status: 200, blob: async () => new Blob([`picture ${++shot}`]) });
 
 /** Each test's printers are its own: the page remembers frames for as long as it lives. */
 let printers = 0;
@@ -22,17 +21,10 @@ let id: string;
 beforeEach(() => {
   vi.useFakeTimers();
   localStorage.clear();
-  alive.clear();
   asked.length = 0;
   answer = picture;
   id = `p${++printers}`;
-  vi.spyOn(URL, "createObjectURL").mockImplementation(() => {
-    const url = `blob:${++made}`;
-    alive.add(url);
-    return url;
-  });
-  vi.spyOn(URL, "revokeObjectURL").mockImplementation((url) => void alive.delete(url));
-  HTMLImageElement.prototype.decode = async () => {};
+  URL.createObjectURL = () => "blob:first";
   vi.stubGlobal("fetch", (address: string, { signal }: { signal: AbortSignal }) => {
     asked.push(address);
     const gone = new Promise<never>((_, reject) =>
@@ -50,7 +42,7 @@ test("frames from before the start show for a week, and then give their storage 
   store("old", KEEP);
   localStorage.setItem(key("torn"), '{"data":');
   localStorage.setItem("other", "stays");
-  expect(lastFrame("young")).toEqual({ url: "data:young", at: Date.now() - KEEP + HOUR });
+  expect(lastFrame("young")).toEqual({ picture: "data:young", at: Date.now() - KEEP + HOUR });
   expect([lastFrame("old"), lastFrame("torn"), lastFrame("none")]).toEqual(
     Array(3).fill(undefined),
   );
@@ -58,20 +50,17 @@ test("frames from before the start show for a week, and then give their storage 
   expect(Object.keys(localStorage).sort()).toEqual(["other", key("young")]);
 });
 
-test("a frame is written at most every 30 s, and the one it replaces is released", async () => {
+test("a frame is written at most every 30 s", async () => {
   vi.useRealTimers();
   vi.useFakeTimers({ toFake: ["Date"] });
   const written = vi.spyOn(Storage.prototype, "setItem");
-  const frames = Array.from({ length: 31 }, (_, n) => `blob:frame-${n}`);
-  for (const url of frames) {
-    alive.add(url);
-    keep(id, url, new Blob([url]));
+  for (let n = 0; n < 31; n++) {
+    keep(id, new Blob([`frame ${n}`]));
     vi.setSystemTime(Date.now() + SAVE_EVERY / 30);
   }
-  expect([...alive]).toEqual([frames.at(-1)]);
   await vi.waitFor(() => expect(written).toHaveBeenCalledTimes(2));
   const stored = JSON.parse(localStorage.getItem(key(id)) ?? "");
-  expect(atob(stored.data.split(",")[1])).toBe(frames.at(-1));
+  expect(atob(stored.data.split(",")[1])).toBe("frame 30");
 });
 
 test("a view goes from the kept frame to the camera's own, and ends with its last one", async () => {
@@ -80,63 +69,74 @@ test("a view goes from the kept frame to the camera's own, and ends with its las
   const end = camera.follow(id, true, () => 1000);
   expect([camera.src, camera.live]).toEqual([`data:${id}`, false]);
   await wait();
-  expect([camera.src, camera.live]).toEqual([[...alive][0], true]);
+  expect([camera.drawn, camera.live]).toEqual([lastFrame(id)?.picture, true]);
   await wait(3000);
   expect(asked).toEqual([0, 1, 2, 3].map((tick) => `api://quarn/camera/${id}?t=${tick}`));
-  expect([...alive]).toEqual([camera.src]);
 
   // A frame that comes after the end is neither shown nor kept.
   let come = () => {};
-  HTMLImageElement.prototype.decode = () => new Promise((done) => (come = done));
+  answer = () =>
+    new Promise((done) => {
+      come = () => done(picture());
+    });
   await wait(1000);
-  const { src } = camera;
+  const { drawn } = camera;
   end();
   come();
   await wait(5000);
-  expect([camera.src, [...alive], asked.length]).toEqual([src, [src], 5]);
-  expect(lastFrame(id)?.url).toBe(src);
+  expect([camera.drawn, lastFrame(id)?.picture, asked.length]).toEqual([drawn, drawn, 5]);
 
   camera.follow(id, false, () => 1000);
   await wait(5000);
-  expect([camera.src, camera.live, asked.length]).toEqual([src, false, 5]);
+  expect([camera.drawn, camera.live, asked.length]).toEqual([drawn, false, 5]);
 });
 
 test("what comes out of sight is kept, and drawn once it is in sight", async () => {
   const camera = new Camera();
   const end = camera.follow(id, true, () => 1000);
-  await wait();
-  const first = camera.drawn;
+  await wait(1000);
+  expect(camera.src).toBe("blob:first");
+  const { drawn } = camera;
   camera.inSight = false;
   await wait(2000);
-  expect(camera.drawn).toBe(first);
+  expect(camera.drawn).toBe(drawn);
   camera.inSight = true;
-  expect([camera.drawn, lastFrame(id)?.url]).toEqual([[...alive][0], [...alive][0]]);
+  expect(camera.drawn).toBe(lastFrame(id)?.picture);
+  expect(camera.drawn).not.toBe(drawn);
   end();
 });
 
-test("a camera that refuses, fails or never answers is asked again", async () => {
+test("a camera that refuses, fails or hangs is asked again, and is not live for long", async () => {
   const camera = new Camera();
-  answer = async () => new Response(null, { status: 404 });
   const end = camera.follow(id, true, () => 1000);
   await wait();
+  const seen = Date.now();
+  answer = async () => new Response(null, { status: 404 });
+  await wait(1000);
   answer = () => Promise.reject(new TypeError("Failed to fetch"));
   await wait(1000);
-  expect(camera.tries).toBe(2);
   answer = () => new Promise(() => {});
-  await wait(1000 + PATIENCE - 1);
-  expect(camera.tries).toBe(2);
-  answer = picture;
+  await wait(SILENT_MS - 2001);
+  expect([asked.length, camera.live, camera.silent]).toEqual([5, true, false]);
   await wait(1);
-  expect([camera.tries, camera.live]).toEqual([3, false]);
-  await wait(1000);
-  expect([camera.tries, camera.live]).toEqual([0, true]);
-  answer = () => Promise.reject(new TypeError("Failed to fetch"));
-  await wait(8000);
-  expect([camera.live, camera.silent]).toEqual([true, false]);
-  await wait(1000);
-  expect([camera.live, camera.silent]).toEqual([false, true]);
+  expect([camera.live, camera.silent, camera.seenAt]).toEqual([false, true, seen]);
   answer = picture;
-  await wait(1000);
+  await wait(PATIENCE);
   expect([camera.live, camera.silent]).toEqual([true, false]);
+  end();
+});
+
+test("a hidden window asks its cameras for nothing", async () => {
+  const camera = new Camera();
+  const end = camera.follow(id, true, () => 1000);
+  await wait();
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  await wait(60_000);
+  expect([asked.length, camera.silent]).toEqual([1, false]);
+  hidden.mockRestore();
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(camera.live).toBe(true);
+  await wait();
+  expect([asked.length, camera.live]).toEqual([2, true]);
   end();
 });

@@ -8,8 +8,8 @@ export const SAVE_EVERY = 30_000;
 const PREFIX = "quarn.camera.";
 
 export interface Frame {
-  /** An address that the page can show the picture from. */
-  url: string;
+  /** Its bytes, or what was stored of them: an address that holds them all. */
+  picture: Blob | string;
   at: number;
 }
 
@@ -20,7 +20,7 @@ const isYoung = ({ at }: { at: number }) => Date.now() - at < KEEP;
 
 function stored(key: string): Frame | undefined {
   const { data, at } = (recallJson(key) ?? {}) as { data?: unknown; at?: unknown };
-  return typeof data === "string" && typeof at === "number" ? { url: data, at } : undefined;
+  return typeof data === "string" && typeof at === "number" ? { picture: data, at } : undefined;
 }
 
 /** The last picture a printer's camera gave, also before the last start. */
@@ -30,19 +30,17 @@ export function lastFrame(printerId: string): Frame | undefined {
   );
 }
 
-/** Keeps a frame that has just come: `url` is the address of its bytes in this page. */
-export function keep(printerId: string, url: string, bytes: Blob): void {
+/** Keeps a frame that has just come. */
+export function keep(printerId: string, picture: Blob): void {
   const now = Date.now();
-  const before = memory.get(printerId);
-  memory.set(printerId, { url, at: now });
-  if (before?.url.startsWith("blob:")) URL.revokeObjectURL(before.url);
+  memory.set(printerId, { picture, at: now });
 
   if (now - (savedAt.get(printerId) ?? 0) < SAVE_EVERY) return;
   savedAt.set(printerId, now);
   const reader = new FileReader();
   reader.onload = () =>
     remember(PREFIX + printerId, JSON.stringify({ data: reader.result, at: Date.now() }));
-  reader.readAsDataURL(bytes);
+  reader.readAsDataURL(picture);
 }
 
 /** Frees the storage that frames nobody will see again take, those of removed printers above all. */
