@@ -255,6 +255,23 @@ test("a part whose mesh cannot be read is a cube that can be moved", async () =>
   expect(at.told.check.mock.lastCall?.[0][0]?.items).toEqual([]);
 });
 
+test("whatever the check goes by asks for a new one, and nothing else does", async () => {
+  const items = [part("cube1", 50, 50), part("cube2", 100, 50)] as const;
+  await open(plate("A", ...items));
+  const [first, second] = items;
+  const closer = plate("A", ...items);
+  closer.shape = { ...closer.shape, gap: 2 };
+  const asks = (spec: typeof closer) => {
+    at.told.check.mockClear();
+    at.scene.setPlates([spec]);
+    return at.told.check.mock.calls.length;
+  };
+  expect(asks(plate("A", first, { ...second, color: "#ffffff" }))).toBe(1);
+  expect(asks(plate("A", ...items))).toBe(1);
+  expect(asks(closer)).toBe(1);
+  expect(asks({ ...closer, items: [first, { ...second, threshold: 50 }] })).toBe(0);
+});
+
 test("only the newest check counts, and one that fails leaves what was known", async () => {
   await open(plate("A", part("cube1", 50, 50)));
   const answers: ((bad: string) => void)[] = [];

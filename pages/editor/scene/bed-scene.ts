@@ -75,9 +75,8 @@ export class BedScene {
       this.#given.map((spec) => ({ ...spec, parts: 0, items: [], slice: undefined }));
     this.#given = specs.length > 0 ? specs : emptied();
     const stays = (part: string) => this.#tools.pointer.holds(part) || this.#edits.isAhead(part);
-    this.#camera.through(() => {
-      if (this.#stage.setPlates(this.#given, stays)) this.#check.ask();
-    });
+    this.#camera.through(() => this.#stage.setPlates(this.#given, stays));
+    this.#check.ask();
     this.#check.showTowers();
     this.#choice.restyle();
     this.#tools.tidy();

@@ -42,13 +42,10 @@ export class PlateSlot {
     this.group.position.set(at.x, at.y, 0);
   }
 
-  /** Tells whether it is another plate now for what stands on it. */
-  take(shape: PlateShape): boolean {
+  take(shape: PlateShape): void {
     const was = this.shape;
     this.shape = shape;
-    const isAlike = !!this.#plate && looksAlike(was, shape);
-    if (!isAlike) this.#draw();
-    return !isAlike || was.height !== shape.height || was.gap !== shape.gap;
+    if (!this.#plate || !looksAlike(was, shape)) this.#draw();
   }
 
   #draw(): void {

@@ -1,4 +1,5 @@
 import type { CheckPlate } from "../../../engine/bed-records";
+import { same } from "../../server/compare";
 import type { CheckAnswer } from "../engine/check";
 import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";
@@ -13,7 +14,8 @@ export class PlatesCheck {
   readonly #ask: BedSceneEvents["check"];
   /** Told of every answer; with the problems when they are others than before. */
   readonly #told: (problems?: ReadonlyMap<string, string>) => void;
-  #asked = 0;
+  /** What it was last asked about; none once that has failed. */
+  #asked: CheckPlate[] | undefined;
   #towers: CheckAnswer["towers"] = new Map();
 
   constructor(
@@ -26,17 +28,20 @@ export class PlatesCheck {
     this.#told = told;
   }
 
-  /** Only the answer to the newest question counts. */
+  /** Asks again where anything that it goes by is different. Only the newest answer counts. */
   async ask(): Promise<void> {
-    const number = ++this.#asked;
+    const plates = this.#plates();
+    if (same(plates, this.#asked)) return;
+    this.#asked = plates;
     let answer: CheckAnswer;
     try {
-      answer = await this.#ask(this.#plates());
+      answer = await this.#ask(plates);
     } catch {
       // What was last known stays.
+      if (plates === this.#asked) this.#asked = undefined;
       return;
     }
-    if (number !== this.#asked) return;
+    if (plates !== this.#asked) return;
     const { problems, towers } = answer;
     const isNew =
       problems.size !== this.bad.size ||
@@ -57,7 +62,7 @@ export class PlatesCheck {
   }
 
   forget(): void {
-    this.#asked++;
+    this.#asked = undefined;
   }
 
   #plates(): CheckPlate[] {

@@ -40,11 +40,10 @@ export class Stage {
 
   /**
    * Shows these plates, each where the one at its place in the list was. Parts that `stays` names are
-   * left as they are. Tells whether anything stands otherwise now.
+   * left as they are.
    */
-  setPlates(specs: readonly PlateSpec[], stays: (part: string) => boolean): boolean {
+  setPlates(specs: readonly PlateSpec[], stays: (part: string) => boolean): void {
     const corners = layOut(specs.map(({ shape }) => shape));
-    let changed = specs.length !== this.slots.length;
     for (const slot of this.slots.splice(specs.length)) this.#dropSlot(slot);
     const resliced = new Set<PlateSlot>();
     specs.forEach((spec, i) => {
@@ -54,7 +53,7 @@ export class Stage {
       slot.name = spec.name;
       slot.parts = spec.parts;
       slot.stand(corners[i] as Corner);
-      if (slot.take(spec.shape)) changed = true;
+      slot.take(spec.shape);
       if (slot.slice?.key !== spec.slice?.key) resliced.add(slot);
       slot.slice = spec.slice;
       this.supports.slice(slot.group, spec.slice?.key ?? "", spec.slice?.geometry);
@@ -62,34 +61,26 @@ export class Stage {
 
     const wanted = new Set(specs.flatMap(({ items }) => items.map(({ id }) => id)));
     for (const view of [...this.parts.values()]) {
-      if (wanted.has(view.id)) continue;
-      this.#dropPart(view);
-      changed = true;
+      if (!wanted.has(view.id)) this.#dropPart(view);
     }
     specs.forEach(({ items }, i) => {
       const slot = this.slots[i] as PlateSlot;
-      for (const shape of items) if (this.#show(shape, slot, stays(shape.id))) changed = true;
+      for (const shape of items) this.#show(shape, slot, stays(shape.id));
     });
     for (const view of this.parts.values()) if (resliced.has(view.slot)) this.drawSupports(view);
-    return changed;
   }
 
-  /** Tells whether the part stands otherwise now. */
-  #show(shape: PartShape, slot: PlateSlot, stays: boolean): boolean {
+  #show(shape: PartShape, slot: PlateSlot, stays: boolean): void {
     const view = this.parts.get(shape.id);
     if (!view) {
       this.#add(shape, slot);
-      return true;
+      return;
     }
-    if (stays) {
-      const on = this.slots.find(({ id }) => id === view.plate) ?? slot;
-      if (view.slot !== on) this.seat(view, on);
-      return false;
-    }
-    const reseated = view.slot !== slot;
-    if (reseated) this.seat(view, slot);
+    const on = stays ? (this.slots.find(({ id }) => id === view.plate) ?? slot) : slot;
+    if (view.slot !== on) this.seat(view, on);
+    if (stays) return;
     view.plate = slot.id;
-    return this.#update(view, shape) || reseated;
+    this.#update(view, shape);
   }
 
   #add(shape: PartShape, slot: PlateSlot): void {
@@ -101,11 +92,11 @@ export class Stage {
     this.#dress(view);
   }
 
-  #update(view: PartView, shape: PartShape): boolean {
+  #update(view: PartView, shape: PartShape): void {
     const was = view.shape;
-    if (was === shape) return false;
+    if (was === shape) return;
     const turned = shape.yaw !== was.yaw || !shape.rotation.equals(was.rotation);
-    const moved = turned || shape.x !== was.x || shape.y !== was.y;
+    const moved = shape.x !== was.x || shape.y !== was.y;
     view.shape = shape;
     if (turned) this.#lie(view);
     else if (moved) view.place();
@@ -115,7 +106,6 @@ export class Stage {
     view.volumes.show(shape.volumes);
     if (shape.sha !== was.sha) this.#dress(view);
     this.drawSupports(view);
-    return moved || shape.sha !== was.sha;
   }
 
   /** Gives a part the mesh that its shape names, at once if it has been read. */
