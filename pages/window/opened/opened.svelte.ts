@@ -27,9 +27,9 @@ export class Look {
     this.name = file.inside || (file.file?.name ?? "");
   }
 
-  /** Reads what is to be drawn, once. */
+  /** Reads what is to be drawn, unless it has been. */
   async preview(): Promise<void> {
-    if (this.state !== "waiting") return;
+    if (this.state === "reading" || this.state === "ready") return;
     this.state = "reading";
     try {
       const { previewSha256 } = await library.previewFile({ file: this.file.file });
@@ -57,6 +57,9 @@ export class FileTab {
   looks = $state.raw<Look[]>([]);
   /** Which of the looks is in view. */
   shown = $state(0);
+  /** The hash of the file that the looks are of. */
+  #sha = "";
+  #loads = 0;
 
   constructor(path: string) {
     this.path = path;
@@ -76,22 +79,24 @@ export class FileTab {
     return this.zip ? this.looks.filter(({ ticked }) => ticked) : this.looks;
   }
 
+  /** Reads the file as it is now. One that is as it was keeps what was ticked in it. */
   async load(): Promise<void> {
+    const load = ++this.#loads;
     this.phase = "reading";
     this.error = "";
     try {
       const file = await this.#send();
-      if (!file) {
-        this.phase = "missing";
-        return;
-      }
-      const { files } = await library.openFile({ file });
-      if (files.length === 0) throw new Error(nothingIn(this.name));
-      this.looks = files.map((found) => new Look(found));
-      this.shown = 0;
-      this.phase = "ready";
-      this.look?.preview();
+      const isOld = file?.sha256 === this.#sha;
+      const looks = !file || isOld ? this.looks : await looksIn(file, this.name);
+      // It was opened again meanwhile, and may be another by now.
+      if (load !== this.#loads) return;
+      if (!isOld) this.shown = 0;
+      this.#sha = file?.sha256 ?? "";
+      this.looks = looks;
+      this.phase = file ? "ready" : "missing";
+      if (file) this.look?.preview();
     } catch (error) {
+      if (load !== this.#loads) return;
       this.error = message(error);
       this.phase = "failed";
     }
@@ -111,16 +116,17 @@ export class FileTab {
     this.look?.preview();
   }
 
-  retry(look: Look): void {
-    look.state = "waiting";
-    look.preview();
-  }
-
   /** Reads once more what could not be read. */
   readAgain(): void {
     if (this.phase === "failed") this.load();
-    else if (this.look?.state === "failed") this.retry(this.look);
+    else if (this.look?.state === "failed") this.look.preview();
   }
+}
+
+async function looksIn(file: FileRef, name: string): Promise<Look[]> {
+  const { files } = await library.openFile({ file });
+  if (files.length === 0) throw new Error(nothingIn(name));
+  return files.map((found) => new Look(found));
 }
 
 const nothingIn = (name: string) =>
@@ -142,15 +148,15 @@ export class Opened {
     });
   }
 
-  /** Opens each file in a tab, or finds the tab it has, and shows the last. */
+  /** Reads each file into a tab, which it may have already, and shows the last. */
   open(paths: string[]): void {
     for (const path of paths) {
       let tab = this.tabs.find((other) => other.path === path);
       if (!tab) {
         tab = new FileTab(path);
         this.tabs = [...this.tabs, tab];
-        tab.load();
       }
+      tab.load();
       this.shown = tab.id;
     }
   }

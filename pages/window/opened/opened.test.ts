@@ -33,18 +33,14 @@ beforeEach(() => {
   quarn.sendFile.mockClear();
 });
 
-test("tabs of opened files", () => {
+test("tabs of opened files, and one that is opened again", () => {
   serve(() => {});
   const opened = new Opened();
   opened.open(["/a.stl", "C:\\parts\\b.zip", "/c.stl"]);
   const [a, b, c] = opened.tabs as [FileTab, FileTab, FileTab];
   expect([b.name, b.zip, opened.shown]).toEqual(["b.zip", true, c.id]);
   opened.open(["/a.stl"]);
-  expect([opened.tabs.length, opened.shown, quarn.sendFile.mock.calls.length]).toEqual([
-    3,
-    a.id,
-    3,
-  ]);
+  expect([opened.tabs.length, opened.shown]).toEqual([3, a.id]);
   const after = [a, c, b].map(({ id }) => {
     opened.close(id);
     return opened.shown;
@@ -75,14 +71,46 @@ test("what a file holds, and what becomes of one that cannot be read", async () 
   expect(lineOf(tab)).toBe("2 3D files in the zip");
 
   found = [];
-  await tab.load();
-  expect([tab.phase, tab.error]).toEqual([
+  const empty = new FileTab("/set.zip");
+  await empty.load();
+  expect([empty.phase, empty.error]).toEqual([
     "failed",
     "There are no 3D files in set.zip. quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.",
   ]);
   found = [file("c.stl")];
-  await tab.load();
-  expect(tab.phase).toBe("ready");
+  await empty.load();
+  expect(empty.phase).toBe("ready");
+});
+
+test("a file that is opened again is read as it is now, and keeps its ticks while it is as it was", async () => {
+  const opened = new Opened();
+  const exported = (sha256: string, ms = 0) =>
+    quarn.sendFile.mockImplementationOnce(async (path) => {
+      await new Promise((done) => setTimeout(done, ms));
+      return { ...sent, path, sha256 };
+    });
+  serve((router) => {
+    router.rpc(LibraryService.method.openFile, ({ file: opened }) => ({
+      files: [file(`tab ${opened?.sha256}`), file("b.stl")],
+    }));
+    router.rpc(LibraryService.method.previewFile, () => ({}));
+  });
+  const open = async () => {
+    opened.open(["/set.zip"]);
+    await vi.waitFor(() => expect(opened.tabs[0]?.phase).toBe("ready"));
+    return opened.tabs[0]?.chosen.map(({ name }) => name);
+  };
+  exported("1");
+  await open();
+  (opened.tabs[0]?.looks[1] as Look).ticked = false;
+  exported("1");
+  expect(await open()).toEqual(["tab 1"]);
+  exported("2", 50);
+  opened.open(["/set.zip"]);
+  exported("3");
+  expect(await open()).toEqual(["tab 3", "b.stl"]);
+  await new Promise((done) => setTimeout(done, 60));
+  expect(opened.tabs[0]?.look?.name).toBe("tab 3");
 });
 
 test("an OpenSCAD source becomes a mesh first", async () => {
