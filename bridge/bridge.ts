@@ -17,6 +17,7 @@ import type {
   Place,
   SavedBlob,
   ScadResult,
+  UnsavedWork,
   UpdateState,
   UploadResult,
 } from "./records";
@@ -50,8 +51,8 @@ export interface Bridge {
   onNavigate: Subscription<[to: Navigation]>;
   onShown: Subscription;
   quit(): void;
-  /** Whether the page holds work that the server does not have yet: quitting waits for it, and asks. */
-  unsaved(some: boolean): void;
+  /** Tells what work the page holds that the server does not have yet: quitting waits for it, and asks. */
+  unsaved(work: UnsavedWork): void;
   notify(title: string, body: string): void;
   /** Answers the chosen item's id, or an empty text. */
   popUpMenu(items: MenuItem[]): Promise<string>;

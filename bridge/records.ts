@@ -66,6 +66,9 @@ export interface UploadResult {
   device: string;
 }
 
+/** What a page holds that the server does not have yet: edits, or else parts that it brings in. */
+export type UnsavedWork = "" | "edits" | "parts";
+
 /** Exactly one member is there: no OpenSCAD on this computer, why it made no mesh, or the mesh. */
 export type ScadResult =
   | { missing: true; error?: undefined; file?: undefined }

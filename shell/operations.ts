@@ -90,8 +90,8 @@ export function serveOperations() {
       hidePanel,
       fitPanel,
       quit: () => app.quit(),
-      unsaved(some) {
-        noteUnsaved(this, Boolean(some));
+      unsaved(work) {
+        noteUnsaved(this, work);
       },
       notify: (title, body) => notify(String(title), String(body)),
       openExternal,

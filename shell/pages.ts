@@ -138,7 +138,7 @@ function load(window: BrowserWindow, name: PageName): Promise<void> {
     hold(name);
   });
   // What the former document held has gone with it.
-  window.webContents.on("did-navigate", () => noteUnsaved(window, false));
+  window.webContents.on("did-navigate", () => noteUnsaved(window, ""));
   window.webContents.on("dom-ready", () => release(name));
   // `loadFile` would misread a folder with a "%" in its name.
   return window.loadURL(`${pathToFileURL(documentFile())}#${name}`);

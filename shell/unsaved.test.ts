@@ -19,19 +19,19 @@ beforeEach(async () => {
 
 test("quitting waits until a page's work is saved, and for nothing else", async () => {
   expect(may()).toBeUndefined();
-  note(window, true);
+  note(window, "edits");
   const answered = vi.fn();
   may()?.then(answered);
   await vi.advanceTimersByTimeAsync(1000);
   expect(answered).not.toHaveBeenCalled();
-  note(window, false);
+  note(window, "");
   await vi.advanceTimersByTimeAsync(100);
   expect(answered).toHaveBeenCalledWith(true);
   expect(showMessageBox).not.toHaveBeenCalled();
 });
 
 test("with a server that is away the person says whether the work is given up", async () => {
-  note(window, true);
+  note(window, "edits");
   for (const response of [0, 1]) {
     showMessageBox.mockResolvedValueOnce({ response });
     const answer = may();

@@ -1,4 +1,5 @@
 import { type BrowserWindow, dialog } from "electron";
+import type { UnsavedWork } from "../bridge/records";
 import { clock } from "./surroundings";
 
 /** What a server that is there saves takes no longer. */
@@ -10,20 +11,27 @@ const QUESTIONS = {
   quit: { as: "the application stays open", buttons: ["Keep open", "Quit and lose them"] },
   reload: { as: "the page stays as it is", buttons: ["Keep the page", "Reload and lose them"] },
 };
+const WORK = {
+  edits: {
+    message: "Your last changes to a bed are not saved yet",
+    why: "quarn does not answer. It gets them as soon as it does",
+  },
+  parts: { message: "Parts are still being brought in", why: "They come in" },
+};
 type Leaving = keyof typeof QUESTIONS;
 
-/** The windows whose pages hold work that the server does not have yet. */
-const windows = new Set<BrowserWindow>();
+/** The windows whose pages hold work that the server does not have yet, with what it is. */
+const windows = new Map<BrowserWindow, keyof typeof WORK>();
 const asking: Partial<Record<Leaving, Promise<boolean>>> = {};
 let givenUp = false;
 
-export function noteUnsaved(window: BrowserWindow, some: boolean) {
-  if (some) windows.add(window);
+export function noteUnsaved(window: BrowserWindow, work: UnsavedWork) {
+  if (work) windows.set(window, work);
   else windows.delete(window);
 }
 
 /** Some page holds work that would be lost with it. */
-export const isUnsaved = () => [...windows].some((window) => !window.isDestroyed());
+export const isUnsaved = () => [...windows.keys()].some((window) => !window.isDestroyed());
 
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
 export function mayQuit(): Promise<boolean> | undefined {
@@ -61,10 +69,11 @@ export async function saved(isLost = isUnsaved): Promise<boolean> {
 async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
   if (await saved(isLost)) return true;
   const { as, buttons } = QUESTIONS[leaving];
+  const { message, why } = WORK[[...windows.values()].includes("edits") ? "edits" : "parts"];
   const { response } = await dialog.showMessageBox({
     type: "warning",
-    message: "Your last changes to a bed are not saved yet",
-    detail: `quarn does not answer. It gets them as soon as it does, if ${as} until then.`,
+    message,
+    detail: `${why}, if ${as} until then.`,
     buttons,
     defaultId: 0,
     cancelId: 0,

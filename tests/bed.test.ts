@@ -35,15 +35,37 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   expect(list.filter(({ name, later }) => name === "Phone stand" && later)).toHaveLength(1);
 });
 
+const quit = { do: "tray", item: "Quit quarn" };
+
 /** Chooses a command and answers what it asks. */
-async function asks(command: Record<string, string>, answer: string) {
+async function asks(
+  command: Record<string, string>,
+  answer: string,
+  question = "Your last changes to a bed are not saved yet",
+) {
   await app.desktop({ do: "calls" });
   await app.desktop(command);
-  const asked = async () =>
-    JSON.stringify(await app.desktop({ do: "calls" })).includes("showMessageBox");
+  const asked = async () => JSON.stringify(await app.desktop({ do: "calls" })).includes(question);
   await expect.poll(asked).toBe(true);
   await app.desktop({ do: "answer", dialog: "question", value: answer });
 }
+
+test("parts on their way hold up quitting, and take nothing from what is typed meanwhile", async () => {
+  await app.hold("LibraryService.BringParts");
+  await app.window.getByRole("grid", { name: "Parts quarn has" }).press("Enter");
+  await button("Bringing in Phone stand").waitFor();
+  const canvas = app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
+  await canvas.press("Control+a");
+  const line = app.window.getByRole("textbox", { name: "The line cut under the id" });
+  await line.click();
+  await app.window.keyboard.type("Happy birthday Paola, f");
+  await asks(quit, "Keep open", "Parts are still being brought in");
+  await app.release();
+  await expect.poll(() => plate().textContent()).toContain("2 parts");
+  await app.window.keyboard.type("rom all of us");
+  expect(await line.inputValue()).toBe("Happy birthday Paola, from all of us");
+  await line.press("Enter");
+});
 
 async function rename(name: string) {
   await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
@@ -52,7 +74,6 @@ async function rename(name: string) {
 }
 
 test("quitting and reloading ask before they lose what the server could not save", async () => {
-  const quit = { do: "tray", item: "Quit quarn" };
   const reload = { do: "menu", item: "View/Reload" };
   await app.hold("BedService.SaveSets");
   await rename("For the shop");

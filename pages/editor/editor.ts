@@ -1,3 +1,4 @@
+import type { UnsavedWork } from "../../bridge/records";
 import { BedDocument } from "./document/bed-document.svelte";
 import { Edits } from "./edits/edits";
 import { Incoming } from "./incoming.svelte";
@@ -44,5 +45,11 @@ export class Editor {
     this.layouts = new Layouts(this.document, this.selection, this.queueView);
     this.incoming = new Incoming(this.document, this.selection, this.layouts);
     this.marks = new Marks(this.document, this.edits);
+  }
+
+  /** What the server does not have yet. */
+  get unsaved(): UnsavedWork {
+    if (this.document.unsaved) return "edits";
+    return this.incoming.coming.length > 0 ? "parts" : "";
   }
 }

@@ -1,7 +1,7 @@
 import { untrack } from "svelte";
 import { detached } from "../server/slot.svelte";
-import { holdQuitting } from "./document/hold-quitting.svelte";
 import { Editor } from "./editor";
+import { holdQuitting } from "./hold-quitting.svelte";
 
 const KEPT = 12;
 
@@ -20,8 +20,8 @@ export function editorFor(id: string, view: readonly string[] = []): Editor {
     const editor = editors.findLast(isIt) ?? detached(() => opened(id, view));
     const others = editors.filter((other) => other !== editor);
     // One with something unsaved stays: whoever comes back to it must find that.
-    const oldest =
-      others.length < KEPT ? undefined : others.find(({ document }) => document.settled);
+    const isDone = ({ document, unsaved }: Editor) => document.settled && !unsaved;
+    const oldest = others.length < KEPT ? undefined : others.find(isDone);
     editors = [...others.filter((other) => other !== oldest), editor];
     return editor;
   });
@@ -29,6 +29,6 @@ export function editorFor(id: string, view: readonly string[] = []): Editor {
 
 function opened(id: string, view: readonly string[]): Editor {
   const editor = new Editor(id, view);
-  holdQuitting(editor.document);
+  holdQuitting(editor);
   return editor;
 }

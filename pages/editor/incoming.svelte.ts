@@ -1,5 +1,6 @@
 import type { Bed, BedItem } from "../../protocol";
 import { message, plural } from "../data/formats";
+import { typing } from "../data/undo";
 import { eachFile, entryParts, filePart, onshapeParts } from "../incoming/asked-parts";
 import { type AskedPart, Bringing, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-target";
@@ -132,7 +133,8 @@ export class Incoming implements PartsTarget {
   ): Promise<void> {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
     await timed(label, () => this.#document.act(`${did} ${plural(parts.length, "part")}`, run));
-    this.#selection.chosen = parts.map(({ id }) => id);
+    // The field that somebody types in may be of the parts chosen before.
+    if (!typing()) this.#selection.chosen = parts.map(({ id }) => id);
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);

@@ -1,3 +1,4 @@
+import { holdWork } from "../data/held-work";
 import { eachFile, filePart, onshapeParts } from "../incoming/asked-parts";
 import { type AskedPart, Bringing, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, PartsTarget } from "../incoming/parts-target";
@@ -23,12 +24,14 @@ export class Shelf implements PartsTarget {
   async bring(ask: () => Promise<AskedPart[]>, name: string): Promise<void> {
     const batch = new Bringing(name);
     this.coming = [...this.coming, batch];
+    holdWork(batch, "parts");
     try {
       await batch.bring(await batch.ready(ask()));
       const failure = batch.failure("in the library");
       if (failure) throw failure;
     } finally {
       this.coming = this.coming.filter((other) => other !== batch);
+      holdWork(batch, "");
     }
   }
 }

@@ -29,7 +29,9 @@ function bringing(onAsked = (_name: string) => {}) {
   return asked;
 }
 
-test("one part that fails leaves the others", async () => {
+test("one part that fails leaves the others, and quitting waits for them all", async () => {
+  const unsaved = vi.fn();
+  vi.stubGlobal("quarn", { unsaved });
   const asked = bringing();
   const shelf = new Shelf();
   const done = shelf.addOnshape(chosen("a", "bad", "c"));
@@ -47,6 +49,7 @@ test("one part that fails leaves the others", async () => {
     ["c", 1],
   ]);
   expect([shelf.coming, batch?.done, batch?.failed]).toEqual([[], 2, 1]);
+  expect(unsaved.mock.calls).toEqual([["parts"], [""]]);
   await expect(shelf.addOnshape(chosen("bad"))).rejects.toThrow(
     /^1 part of 1 could not be brought in\. bad: /,
   );
@@ -78,7 +81,7 @@ test("files are brought in one by one, each named in what went wrong with it", a
     if (path.includes("gone")) throw new Error("Error invoking remote method 'x': Error: no file");
     return { name: path.slice(3), sha256: "", size: 5, path, device: "" };
   });
-  vi.stubGlobal("quarn", { sendPart });
+  vi.stubGlobal("quarn", { sendPart, unsaved: () => {} });
   const added = new Shelf().addFiles(["C:\\gone.stl", "/p/ok.stl"]);
   await expect(added).rejects.toThrow(/^gone\.stl: no file$/);
   expect(asked).toEqual([["ok.stl", 1]]);

@@ -27,6 +27,9 @@ interface Follows {
 export class BedDocument {
   /** A person did something here. */
   #edited = $state(false);
+  /** Edits that are asked for and not done yet: some take the layout engine its time. */
+  #asked = 0;
+  #isEditing = $state(false);
   readonly #plates: EditedPlates;
   readonly #saving: Saving;
   readonly #reading: Reading;
@@ -115,7 +118,7 @@ export class BedDocument {
    * `what` names the version that it makes.
    */
   act(what: string, run: Run): Promise<void> {
-    return this.#plates.turn(async () => {
+    return this.#inTurn(async () => {
       const edit = await this.#edit(what, run);
       if (!edit) return;
       this.#edited = true;
@@ -129,6 +132,15 @@ export class BedDocument {
     return this.#plates.turn(async () => {
       await this.#edit("", run);
     });
+  }
+
+  async #inTurn(work: () => Promise<void>): Promise<void> {
+    this.#isEditing = ++this.#asked > 0;
+    try {
+      await this.#plates.turn(work);
+    } finally {
+      this.#isEditing = --this.#asked > 0;
+    }
   }
 
   async #edit(what: string, run: Run): Promise<PendingEdit | undefined> {
@@ -149,7 +161,7 @@ export class BedDocument {
   }
 
   #travel(from: Side): Promise<void> {
-    return this.#plates.turn(async () => {
+    return this.#inTurn(async () => {
       const next = this.#steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return;
@@ -172,7 +184,7 @@ export class BedDocument {
 
   /** It holds edits that the server does not have yet. */
   get unsaved(): boolean {
-    return this.#plates.pending.length > 0;
+    return this.#isEditing || this.#plates.pending.length > 0;
   }
 
   /** The server has a plate as it is shown, though others may still be on their way. */

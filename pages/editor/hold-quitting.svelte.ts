@@ -1,0 +1,7 @@
+import { holdWork } from "../data/held-work";
+import type { Editor } from "./editor";
+
+/** Has the application wait with quitting while an editor holds what the server does not have. */
+export function holdQuitting(editor: Editor): void {
+  $effect(() => holdWork(editor, editor.unsaved));
+}
