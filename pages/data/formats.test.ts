@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   ago,
   clockTime,
@@ -8,6 +8,7 @@ import {
   finishAt,
   grams,
   message,
+  monthAndDay,
   plural,
   pointOf,
   size,
@@ -66,6 +67,17 @@ test("times of day and dates", () => {
   expect(dateTime(0n)).toBe("Not known");
   expect(blanks(dateTime(at, at + 3 * 60_000))).toBe("Mar 5, 3:07 pm (3 min ago)");
   expect(blanks(dateTime(at, local(2026, 2, 5)))).toBe("Mar 5, 2024, 3:07 pm (2 years ago)");
+});
+
+test("a day follows the computer to another time zone", () => {
+  const at = Date.parse("2026-03-05T02:30Z");
+  const zone = vi.spyOn(Date.prototype, "getTimezoneOffset");
+  const days = [-540, 300].map((offset) => {
+    zone.mockReturnValue(offset);
+    return monthAndDay.format(at);
+  });
+  zone.mockRestore();
+  expect(days).toEqual(["Mar 5", "Mar 4"]);
 });
 
 test("an error is shown without what carried it", () => {

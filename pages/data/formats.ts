@@ -58,8 +58,10 @@ export function dateFormat(options: Intl.DateTimeFormatOptions) {
   let made: Intl.DateTimeFormat | undefined;
   return {
     format(at?: Date | number): string {
-      made ??= new Intl.DateTimeFormat("en-US", options);
-      return made.format(at);
+      made ??= new Intl.DateTimeFormat("en-US", { ...options, timeZone: "UTC" });
+      // It would keep to the time zone in which it was made, where the computer may no longer be.
+      const date = new Date(at ?? Date.now());
+      return made.format(date.getTime() - date.getTimezoneOffset() * 60_000);
     },
   };
 }

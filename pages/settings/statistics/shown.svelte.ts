@@ -20,7 +20,6 @@ export class ShownStatistics {
   /** A printer's id, or "all". */
   printer = $state(ALL);
 
-  readonly #zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
   readonly answer = read(
     () => {
       const { period } = this;
@@ -48,6 +47,8 @@ export class ShownStatistics {
 
   #load(period: Period) {
     const from = period === ALL ? 0 : Date.now() - Number(period) * DAY_MS;
-    return stats.getStats({ from: BigInt(from), to: 0n, zone: this.#zone });
+    // Asked each time: the computer may have come to another one.
+    const zone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+    return stats.getStats({ from: BigInt(from), to: 0n, zone });
   }
 }
