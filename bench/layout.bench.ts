@@ -3,13 +3,16 @@ import type { Action, EngineItem, LaidBed } from "../engine/records";
 import "../engine/main";
 import { shadowOf } from "../engine/shadow";
 import { matrixOf, STRAIGHT } from "../engine/turn";
-import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
-import { polygon, raised } from "../standins/quarn/mesh/shapes";
+import { type Soup, sizeOf } from "../standins/quarn/mesh/soup";
 import { writeStl } from "../standins/quarn/mesh/stl";
+import { platesOfBoxes } from "./boxes";
 import type { Figure } from "./figure";
+import { keysOf, MIXED, type PartSet, SETS, SHAPES } from "./part-sets";
 
 const ROUNDS = 15;
 const room = { w: 256, h: 256, several: false };
+/** The usual room between parts, in mm. */
+const GAP = 3;
 
 const engine = globalThis.quarnEngine as NonNullable<typeof globalThis.quarnEngine>;
 const run = (action: Action) => JSON.parse(engine.run(JSON.stringify(action)));
@@ -23,11 +26,6 @@ function time(work: (round: number) => unknown): number {
   });
   return times.sort((a, b) => a - b)[ROUNDS >> 1] ?? 0;
 }
-
-const shapes = new Map(DEMO_PARTS.map(({ key, shape }) => [key, shape()]));
-const corners = [0, 0, 60, 0, 60, 20, 20, 20, 20, 60, 0, 60];
-const ell = polygon(corners.flatMap((x, i) => (i % 2 ? [] : [[x, corners[i + 1] as number]])));
-shapes.set("ell", raised(ell, 10));
 
 const item = (mesh: string, i: number): EngineItem => ({
   ...{ id: `part ${i}`, part: mesh, mesh, name: mesh, color: "#ff0000" },
@@ -55,36 +53,37 @@ function drag(items: EngineItem[]): number {
   });
 }
 
+/** What a set takes, beside what it would as boxes. */
+function platesFor(set: PartSet): Figure {
+  const keys = keysOf(set);
+  const boxes = keys.map((key) => {
+    const { x, y } = sizeOf(SHAPES.get(key) as Soup);
+    return { w: x, h: y };
+  });
+  return {
+    what: `plates that ${set.what} take (${platesOfBoxes(boxes, room.w, GAP)} as boxes)`,
+    is: arrange(keys.map(item)).length,
+    unit: "",
+    atMost: set.plates,
+  };
+}
+
 /** What the layout engine takes to lay parts out, and how close it gets. */
 export default async function measure(): Promise<Figure[]> {
-  for (const [key, shape] of shapes) engine.mesh(key, writeStl(shape), key);
-  const keys = [...DEMO_PARTS.keys()].map((i) => DEMO_PARTS[i]?.key as string);
-  const ells = Array.from({ length: 24 }, (_, i) => item("ell", i));
-  const mixed = Array.from({ length: 40 }, (_, i) => item(keys[i % keys.length] as string, i));
+  for (const [key, shape] of SHAPES) engine.mesh(key, writeStl(shape), key);
+  const mixed = keysOf(MIXED).map(item);
   const twenty = Array.from({ length: 20 }, (_, i) =>
     item(["clip", "hook", "rook"][i % 3] as string, i),
   );
-
-  const straight = matrixOf(STRAIGHT);
-  const covered = mixed.reduce((sum, { mesh }) => {
-    return sum + shadowOf(shapes.get(mesh) as Float32Array, straight, 1).cells.count();
-  }, 0);
-  const least = Math.ceil(covered / (room.w * room.h));
   const knot = new TorusKnotGeometry(40, 12, 1000, 100).toNonIndexed();
   const large = knot.getAttribute("position").array as Float32Array;
   return [
-    { what: "plates that 24 L shapes take", is: arrange(ells).length, unit: "", atMost: 1 },
-    {
-      what: "plates that 40 mixed parts take",
-      is: arrange(mixed).length,
-      unit: "",
-      atMost: 2 * least,
-    },
-    { what: "laying them out", is: time(() => arrange(mixed)), unit: "ms", atMost: 1000 },
+    ...SETS.map(platesFor),
+    { what: `laying ${MIXED.what} out`, is: time(() => arrange(mixed)), unit: "ms", atMost: 1000 },
     { what: "a check of 20 parts in a drag", is: drag(twenty), unit: "ms", atMost: 5 },
     {
       what: `the shadow of ${large.length / 9} triangles`,
-      is: time(() => shadowOf(large, straight, 1)),
+      is: time(() => shadowOf(large, matrixOf(STRAIGHT), 1)),
       unit: "ms",
       atMost: 50,
     },
