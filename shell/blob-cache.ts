@@ -10,6 +10,7 @@ import { replaceNow } from "./files";
 import { serverFetch } from "./forwarding/server-fetch";
 import { hashOf } from "./hash-file";
 import { userFile } from "./installation";
+import { troubleOf } from "./network-trouble";
 import { quarnKey } from "./quarn-key";
 import { clock } from "./surroundings";
 
@@ -208,12 +209,34 @@ async function maintainAll() {
 export const forgetBlobs = (quarn: string): Promise<void> =>
   rm(userFile("blobs", quarn), { recursive: true, force: true });
 
-/** Uploads a file: its bytes, or what opens it to be sent while it is read. */
-export async function putBlob(
-  sha: string,
-  name: string,
-  body: Bytes | (() => AsyncIterable<Uint8Array>),
-): Promise<void> {
+/** As long as pages go on asking a server that drops their calls. */
+const MEND_MS = 180_000;
+const AGAIN_MS = 1000;
+
+/**
+ * Uploads a file: its bytes, or what opens it to be sent while it is read. When the server goes
+ * meanwhile, the file is sent anew as soon as it is back.
+ */
+export async function putBlob(sha: string, name: string, body: Upload): Promise<void> {
+  const since = clock.now();
+  const receiver = quarnKey(config());
+  let isCutOff = false;
+  for (;;) {
+    try {
+      return await putOnce(sha, name, body);
+    } catch (failure) {
+      const trouble = troubleOf(failure);
+      isCutOff ||= trouble === "dropped";
+      if (!trouble || !isCutOff || clock.now() - since > MEND_MS) throw failure;
+      await new Promise<void>((go) => clock.setTimeout(go, AGAIN_MS));
+      if (quarnKey(config()) !== receiver) throw failure;
+    }
+  }
+}
+
+type Upload = Bytes | (() => AsyncIterable<Uint8Array>);
+
+async function putOnce(sha: string, name: string, body: Upload): Promise<void> {
   const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
     method: "PUT",
     headers: { "Content-Type": "application/octet-stream" },

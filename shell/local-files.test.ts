@@ -36,9 +36,16 @@ const stored = new Map<string, string>();
 const uploads: string[] = [];
 let away = "";
 let full = false;
+/** How many requests end with the connection, as when the quarn starts anew. */
+let drops = 0;
 const server = createServer(async (request, response) => {
   const { pathname, searchParams } = new URL(request.url ?? "", "http://quarn");
   const sha = pathname.slice("/blobs/".length);
+  if (drops > 0) {
+    drops--;
+    request.socket.destroy();
+    return;
+  }
   if (full) {
     response.writeHead(413).end(" too large\n");
     return;
@@ -127,6 +134,13 @@ test("a file goes to a quarn once, until it changes or the quarn does", async ()
   await sendPart(file("Box & lid.stl"));
   expect(uploads).toHaveLength(3);
   expect(stored.get(shaOf("a larger box"))).toBe("a larger box");
+});
+
+test("a file that was cut off on its way is sent once more", async () => {
+  writeFileSync(file("Box.stl"), "a box");
+  drops = 1;
+  expect(await sendPart(file("Box.stl"))).toMatchObject({ sha256: shaOf("a box") });
+  expect(stored.get(shaOf("a box"))).toBe("a box");
 });
 
 test("a file of another kind is refused by name", async () => {

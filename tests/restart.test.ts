@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { projectOfCopies } from "../standins/quarn/mesh/test-project";
 import { openApplication } from "./application";
 
 test("a server that starts anew finds everybody where they were", async () => {
@@ -47,6 +48,13 @@ test("a server that starts anew finds everybody where they were", async () => {
     await page.getByRole("article", { name: "Alder" }).getByText("Pots").first().waitFor();
     await app.go("/library/beds");
     await page.getByRole("row").filter({ hasText: "Knobs for Anna" }).waitFor();
+
+    const project = join(folder, "Wedges in copies.3mf");
+    writeFileSync(project, projectOfCopies());
+    await app.desktop({ do: "answer", dialog: "open", value: [project] });
+    await app.simulation({ crash: true }).catch(() => {});
+    await page.getByRole("button", { name: "Import 3MF" }).click();
+    await page.getByRole("row").filter({ hasText: "Plate 2" }).waitFor();
   } finally {
     await app.close();
     rmSync(folder, { recursive: true });

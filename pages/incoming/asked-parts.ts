@@ -1,6 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import type { UploadResult } from "../../bridge/records";
-import { type NewPart, NewPartSchema } from "../../protocol";
+import { type FileRef, FileRefSchema, type NewPart, NewPartSchema } from "../../protocol";
 import { message } from "../data/formats";
 import { live } from "../server/live.svelte";
 import { type AskedPart, Cancelled } from "./bringing.svelte";
@@ -31,10 +30,11 @@ export async function eachFile(
 }
 
 /** Sends a file of this computer to the server; while that is away, as soon as it is back. */
-async function sendPart(path: string): Promise<UploadResult> {
+export async function sendPart(path: string): Promise<FileRef> {
   for (;;) {
     try {
-      return await window.quarn.sendPart(path);
+      const { size, ...file } = await window.quarn.sendPart(path);
+      return create(FileRefSchema, { ...file, size: BigInt(size) });
     } catch (failure) {
       if (!live.problem) throw failure;
       await live.nextConnection();
@@ -44,8 +44,7 @@ async function sendPart(path: string): Promise<UploadResult> {
 
 /** A file of this computer, ready to be brought in. */
 export async function filePart(path: string, copies = 1): Promise<NewPart> {
-  const { size, ...file } = await sendPart(path);
-  const value = { ...file, size: BigInt(size) };
+  const value = await sendPart(path);
   return create(NewPartSchema, { source: { case: "file", value }, copies });
 }
 

@@ -21,9 +21,26 @@ const REPAIR = "Install quarn anew, or use another computer's quarn.";
 
 let ready: (announcement: Announcement) => unknown = () => {};
 let starting = Promise.resolve();
+let settle = () => {};
 
-/** Settles once the program that is starting can be called, has ended, or takes too long. */
+/**
+ * Settles once the program that is starting can be called, has ended, or takes too long. One that
+ * ended by itself after it had served is about to start again.
+ */
 export const hostStarted = () => starting;
+
+function awaitStart() {
+  // Whoever has waited since the last one ended goes on waiting.
+  const before = settle;
+  starting = new Promise((done) => {
+    settle = () => {
+      settle = () => {};
+      before();
+      done();
+    };
+    clock.setTimeout(done, PATIENCE).unref();
+  });
+}
 
 const log = () => programLog("host.log");
 
@@ -48,7 +65,11 @@ export function startHost(announced: typeof ready) {
   host.start();
 }
 
-export const stopHost = () => host.stop();
+export function stopHost() {
+  host.stop();
+  settle();
+}
+
 export const hostRuns = () => host.runs();
 
 function launch(): ChildProcess | undefined {
@@ -59,19 +80,18 @@ function launch(): ChildProcess | undefined {
   child.stderr?.on("data", (text) => {
     said = `${said}${text}`.slice(-LAST_WORDS);
   });
-  let started = () => {};
-  starting = new Promise((done) => {
-    started = done;
-    clock.setTimeout(done, PATIENCE).unref();
-  });
+  let hasServed = false;
+  awaitStart();
   createInterface({ input: child.stdout }).on("line", (line) => {
     const server = announcedIn(line);
     if (!server) return;
+    hasServed = true;
     warmUp(server);
-    void announce(child, server).finally(started);
+    void announce(child, server).finally(() => settle());
   });
   child.once("exit", (code) => {
-    started();
+    settle();
+    if (hasServed && host.runs(child)) awaitStart();
     log().write(`quarn host exited (${code})\n`);
     const why = said.trim().split("\n").at(-1);
     trouble = `Its program ended by itself${why ? `: ${why}` : ` (${code})`}. It is tried again and again.`;

@@ -65,6 +65,30 @@ test("the host announces itself with its token, and ends when its input does", a
   });
 });
 
+test("calls wait for a host that ended by itself, and not for one that cannot start", async () => {
+  program(`
+    echo "secret" > "$3/app.token"
+    echo '{"server":"http://127.0.0.1:7850"}'
+    while [ ! -e "$3/end" ]; do sleep 0.05; done
+    rm "$3/end"
+    exit 1`);
+  mkdirSync(file("host"));
+  const announced = vi.fn();
+  startHost(announced);
+  await vi.waitFor(() => expect(announced).toHaveBeenCalledTimes(1));
+  writeFileSync(file("host", "end"), "");
+  await vi.waitFor(() => expect(hostTrouble()).toContain("ended by itself"));
+  await hostStarted();
+  expect([announced.mock.calls.length, hostTrouble()]).toEqual([2, ""]);
+
+  program("exit 1");
+  writeFileSync(file("host", "end"), "");
+  await vi.waitFor(() => expect(hostTrouble()).toContain("ended by itself"));
+  await hostStarted();
+  expect(hostTrouble()).toContain("ended by itself");
+  stopHost();
+});
+
 test("a host that cannot run says why, until it is started anew", async () => {
   const folder = file("resources", "bin");
   const cases: [() => void, string][] = [

@@ -1,9 +1,8 @@
-import { create } from "@bufbuild/protobuf";
-import { FileRefSchema } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
 import { message, plural } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { editorFor } from "../../editor/editors";
+import { sendPart } from "../../incoming/asked-parts";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { live } from "../../server/live.svelte";
 import { beds, folders, queue } from "../../server/transport";
@@ -144,8 +143,7 @@ export class BedDeeds {
   }
 
   async #import(path: string, folderId: string, alone: boolean): Promise<void> {
-    const { size, ...sent } = await window.quarn.sendPart(path);
-    const file = create(FileRefSchema, { ...sent, size: BigInt(size) });
+    const file = await sendPart(path);
     const { beds: made, folder } = await beds.importProject({ file, folderId });
     track("project_imported", { plates: made.length });
     await live.refreshBeds();
