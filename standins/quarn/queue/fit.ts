@@ -12,6 +12,7 @@ import {
 import { isOf, trayHolds } from "../../../rules/trays";
 import { blockingCodes } from "../printers/faults";
 import { lineOfPreset } from "../slicer/filaments";
+import { USUAL_NOZZLE } from "../slicer/presets";
 
 export const isSliced = ({ stale, sliceState }: Bed) => !stale && sliceState === SliceState.READY;
 
@@ -28,6 +29,7 @@ export function isMeantFor({ printerIds, model, any }: Target, printer: Printer)
 }
 
 interface Needed {
+  /** Empty = any. */
   material: string;
   /** Empty = any. */
   color: string;
@@ -50,7 +52,7 @@ function filamentsOf({ settings, items }: Bed): Needed[] {
 const holds =
   ({ material, color, code }: Needed) =>
   (tray: Tray) =>
-    isOf(tray, material) && trayHolds(tray, color, code);
+    (material ? isOf(tray, material) : tray.material !== "") && trayHolds(tray, color, code);
 
 /** The tray that a printer takes one of a slice's filaments from; slices tell no codes. */
 function trayFor(
@@ -59,20 +61,20 @@ function trayFor(
   { material, color }: SliceFilament,
 ): Tray | undefined {
   const needed = bed && filamentsOf(bed).find((one) => one.color === color);
-  const code = needed?.code ?? "";
-  return trays.find(holds({ material, color, code }));
+  const wanted = bed?.settings?.anyFilament ? "" : material;
+  return trays.find(holds({ material: wanted, color, code: needed?.code ?? "" }));
 }
 
-/** A slice in the colours that the printer holds, where any colour would do. */
-export function inItsColors(slice: SliceSummary, bed: Bed, printer: Printer): SliceSummary {
+/** A slice in what the printer holds, where any colour or any filament would do. */
+export function inItsFilaments(slice: SliceSummary, bed: Bed, printer: Printer): SliceSummary {
   const filaments = slice.filaments.map((filament) => {
     const tray = trayFor(printer, bed, filament);
-    return filament.color || filament.unused || !tray
+    return filament.unused || !tray
       ? filament
-      : { ...filament, color: tray.color };
+      : { ...filament, material: tray.material, color: filament.color || tray.color };
   });
-  const main = filaments.find(({ unused }) => !unused);
-  return { ...slice, filaments, color: slice.color || (main?.color ?? "") };
+  const { material, color } = filaments.find(({ unused }) => !unused) ?? slice;
+  return { ...slice, filaments, material, color: slice.color || color };
 }
 
 /** The printer's trays while it prints a slice: those it takes its filaments from are in use. */
@@ -87,7 +89,13 @@ export function traysInUse(
   return printer.trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
 }
 
-type Obstacle = "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
+/** A printer that does not tell its nozzle has the one that is asked for. */
+function hasNozzle(printer: Printer, { settings }: Bed): boolean {
+  const size = Number.parseFloat(printer.nozzle) || 0;
+  return !size || Math.abs(size - (settings?.nozzle || USUAL_NOZZLE)) < 0.01;
+}
+
+type Obstacle = "nozzle" | "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
 export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
@@ -97,6 +105,7 @@ export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   const model = bed.settings?.model;
   if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
     return "slice";
+  if (!hasNozzle(printer, bed)) return "nozzle";
   if (filamentsOf(bed).some((needed) => !printer.trays.some(holds(needed)))) return "filament";
   return blockingCodes(printer).length ? "codes" : undefined;
 }
@@ -108,10 +117,11 @@ const ONE: Record<Obstacle, string> = {
   offline: "is offline",
   broken: "is marked broken",
   slice: "has no slice of it",
+  nozzle: "has another nozzle",
 };
 
 /** The obstacle that is told when several printers each have their own: the easiest to remove. */
-const ORDER: Obstacle[] = ["codes", "filament", "commands", "offline", "slice", "broken"];
+const ORDER: Obstacle[] = ["codes", "filament", "commands", "offline", "nozzle", "slice", "broken"];
 
 /** Why none of these printers can print a bed, in a sentence. */
 export function whyNone(printers: Printer[], bed: Bed): string {

@@ -66,6 +66,7 @@ test("a print goes to the printer that holds its colours, whether or not it is s
     [{ settings: basic, items: [{ ...item, ...black }] }, ["Cedar"]],
     [{ settings: { ...basic, color: "#8E9089" } }, ["Rowan"]],
     [{ settings: basic }, ["Alder", "Cedar", "Rowan"]],
+    [{ settings: { ...basic, nozzle: 0.6 } }, []],
   ];
   for (const models of [[], ["A1", "X1C"]]) {
     for (const [more, names] of cases) {
@@ -77,6 +78,20 @@ test("a print goes to the printer that holds its colours, whether or not it is s
       await queue.cancelJob({ jobId: job?.id });
     }
   }
+});
+
+test("a print in any filament is made in what its printer holds", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Birch");
+  const filaments = [{ material: "PLA", grams: 12 }];
+  const summary = { ...SUMMARY, model: "P1S", filaments };
+  bedOf(quarn, { settings: { anyFilament: true }, summary, variants: [] }, "P1S");
+  await client(QueueService).enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(1000);
+  const held = { material: "PETG", color: "#000000" };
+  expect(quarn.jobs.list()[0]?.slice).toMatchObject({ ...held, filaments: [held] });
+  const trays = quarn.printers.get(idOf("Birch"))?.trays.map(({ active }) => active);
+  expect(trays).toEqual([true, false, false, false, false]);
 });
 
 test("a plate is what it was, until a person or a print changes it", async () => {

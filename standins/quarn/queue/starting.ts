@@ -4,7 +4,7 @@ import { changerOf } from "../printers/changers";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { fillingOf } from "../slicer/presets";
-import { inItsColors, isSliced, summaryFor, traysInUse } from "./fit";
+import { inItsFilaments, isSliced, summaryFor, traysInUse } from "./fit";
 import { queued } from "./order";
 import { chosenFor, takers } from "./places-in-line";
 import { filesOf } from "./prints-kept";
@@ -48,7 +48,7 @@ export function startReady(quarn: Quarn): void {
     const slice = free && summaryFor(bed, free.model);
     if (!slice) continue;
     quarn.change(() => {
-      const print = prepared(quarn, job, bed, inItsColors(slice, bed, free));
+      const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));
       send(quarn, print, free, changerOf(free));
     });
   }

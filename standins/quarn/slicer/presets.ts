@@ -22,7 +22,7 @@ export const catalogOf = once((quarn: Quarn) => {
 });
 
 /** In mm. */
-const USUAL_NOZZLE = 0.4;
+export const USUAL_NOZZLE = 0.4;
 const USUAL_LAYER = 0.2;
 const USUAL_WALLS = 2;
 const USUAL_INFILL = 15;
