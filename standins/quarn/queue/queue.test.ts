@@ -94,6 +94,22 @@ test("a print in any filament is made in what its printer holds", async () => {
   expect(trays).toEqual([true, false, false, false, false]);
 });
 
+test("a printer is kept for the first in line while that is being sliced", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Alder", "Rowan");
+  const isNext = { id: "next", title: "Racks", target: { printerIds: [idOf("Rowan")] } };
+  bedOf(quarn, { ...isNext, sliceState: SliceState.SLICING }, "A1");
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["next", "bed", "bed"] });
+  const started = () =>
+    quarn.jobs.list().flatMap(({ name, printerId }) => (printerId ? `${name} ${printerId}` : []));
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(started()).toEqual([`Hooks ${idOf("Alder")}`]);
+  bedOf(quarn, isNext, "A1");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(started()).toEqual([`Racks ${idOf("Rowan")}`, `Hooks ${idOf("Alder")}`]);
+});
+
 test("a plate is what it was, until a person or a print changes it", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Rowan");

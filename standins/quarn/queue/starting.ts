@@ -41,11 +41,14 @@ function send(quarn: Quarn, job: Job, printer: Printer, changer: string): void {
 
 /** Starts every ready print that a free printer can take, in the queue's order. */
 export function startReady(quarn: Quarn): void {
+  const kept = new Set<string>();
   for (const job of queued(quarn).ready) {
     const bed = quarn.beds.get(job.bedId);
-    if (!bed || !isSliced(bed)) continue;
-    const free = takers(quarn, bed).find((printer) => isFree(quarn, printer));
-    const slice = free && summaryFor(bed, free.model);
+    if (!bed) continue;
+    const free = takers(quarn, bed).find((one) => isFree(quarn, one) && !kept.has(one.id));
+    // It is sliced in a moment; what comes after it would have the printer for hours.
+    if (free && !isSliced(bed)) kept.add(free.id);
+    const slice = free && isSliced(bed) && summaryFor(bed, free.model);
     if (!slice) continue;
     quarn.change(() => {
       const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));

@@ -13,6 +13,7 @@ import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { isSliced } from "../queue/fit";
+import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
@@ -25,7 +26,7 @@ const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PEND
 /** Whether a bed is sliced, but not for all of its printers. */
 const lacksSlices = (bed: Bed) => isSliced(bed) && bed.variants.some(isPending);
 
-/** Slices beds one after another: first those that are queued, then the one changed last. */
+/** Slices beds one after another: first those in the queue, then the one changed last. */
 class Slicer {
   readonly #quarn: Quarn;
   #busy = false;
@@ -66,7 +67,10 @@ class Slicer {
   }
 
   #waiting(): Bed[] {
-    const rank = (bed: Bed) => (bed.queued > 0 ? 2 : 0) + (isSliced(bed) ? 0 : 1);
+    const { ready, later } = queued(this.#quarn);
+    const line = [...new Set([...ready, ...later].map(({ bedId }) => bedId))].reverse();
+    // What waits for its first slice comes before what prints already.
+    const rank = (bed: Bed) => (isSliced(bed) ? 0 : line.length + 1) + line.indexOf(bed.id);
     return this.#quarn.beds
       .list()
       .filter((bed) => bed.items.length > 0)
@@ -76,14 +80,28 @@ class Slicer {
 
   async #work(): Promise<void> {
     this.#busy = true;
-    try {
-      for (let bed = this.#waiting()[0]; bed && !this.#ended; bed = this.#waiting()[0])
+    for (let bed = this.#waiting()[0]; bed && !this.#ended; bed = this.#waiting()[0]) {
+      try {
         await (lacksSlices(bed) ? this.#sliceForMore(bed) : this.#slice(bed));
-    } catch (error) {
-      console.error(`slicing stopped: ${error}`);
-    } finally {
-      this.#busy = false;
+      } catch (error) {
+        if (this.#ended) break;
+        this.#fail(bed.id, error);
+        if (this.#quarn.beds.get(bed.id) !== bed) continue;
+        // It would fail in the same way for ever.
+        console.error(`slicing stopped: ${error}`);
+        break;
+      }
     }
+    this.#busy = false;
+  }
+
+  #fail(id: string, error: unknown): void {
+    const { beds } = this.#quarn;
+    const bed = beds.get(id);
+    // Changed meanwhile, it is sliced again.
+    if (bed?.sliceState !== SliceState.SLICING) return;
+    const sliceError = error instanceof Error ? error.message : String(error);
+    beds.put({ ...bed, sliceState: SliceState.FAILED, sliceError });
   }
 
   async #slice(asked: Bed): Promise<void> {
@@ -102,23 +120,14 @@ class Slicer {
     tasksOf(quarn).drop((old) => old.bedId === bed.id && old.state !== TaskState.RUNNING);
     const rooms = roomsOf(quarn, bed);
     let sliced: Promise<SlicedBed> | undefined;
-    try {
-      for (const [i, room] of rooms.entries()) {
-        await this.#sliceFor(bed, room, i, async () => {
-          sliced ??= sliceNow(quarn, bed, rooms);
-          await sliced;
-        });
-        if (this.#ended) return;
-        // Changed meanwhile, it needs another slice.
-        if (!this.#isStill(bed)) break;
-      }
-    } catch (error) {
+    for (const [i, room] of rooms.entries()) {
+      await this.#sliceFor(bed, room, i, async () => {
+        sliced ??= sliceNow(quarn, bed, rooms);
+        await sliced;
+      });
       if (this.#ended) return;
-      const sliceError = error instanceof Error ? error.message : String(error);
-      const now = quarn.beds.get(bed.id);
-      if (now && this.#isStill(bed))
-        quarn.beds.put({ ...now, sliceState: SliceState.FAILED, sliceError });
-      return;
+      // Changed meanwhile, it needs another slice.
+      if (!this.#isStill(bed)) break;
     }
     const made = await sliced;
     if (!made) return;
