@@ -73,6 +73,10 @@ test("a computer signs in, serves the terminal, updates with the others and sign
     expect(services.events[0]?.event).toBe("app_opened");
   });
 
+  await soon(async () => {
+    const calls = await app.desktop<{ name: string }[]>({ do: "calls" });
+    expect(calls.map(({ name }) => name)).toContain("setAsDefaultProtocolClient");
+  });
   // Where the image is mounted, it is gone with the application.
   await soon(() => {
     const menu = readFileSync(join(folder, ".local/share/applications/quarn.desktop"), "utf8");

@@ -12,7 +12,8 @@ import { build, program } from "./targets";
  *   --quarn FILE      the server program, instead of the one that simulates
  *   --engine FILE     the layout engine
  *   --updates URL, --account URL, --analytics URL, --analytics-key KEY
- *                     the services that this build uses
+ *                     the services that this build uses; what is made here, put at the first, is
+ *                     the update of those who have an earlier version
  *   --electron FOLDER Electron's program, instead of the one that is fetched
  *   --out FOLDER      where to put everything
  *   --folder          only the folder that would be installed, which needs nothing from the network
@@ -59,20 +60,26 @@ const builder = createRequire(resolve("tools/builder/package.json"))("electron-b
   Platform: { current(): { createTarget(type?: string): unknown } };
 };
 const system = builder.Platform.current();
-if (!values.folder) {
-  const made = await builder.build({ config, publish: "never" });
-  console.log(made.join("\n"));
-} else if (process.platform === "linux") {
-  // As for a package, up to the moment when it would be packed.
-  await builder.build({
-    config,
-    publish: "never",
-    targets: system.createTarget("deb"),
-    effectiveOptionComputed([, menuEntry]: [unknown, string]) {
-      copyFileSync(menuEntry, join(out, "quarn.desktop"));
-      return true;
-    },
-  });
-} else {
-  await builder.build({ config, publish: "never", targets: system.createTarget("dir") });
+const onlyFolder =
+  process.platform === "linux"
+    ? {
+        // As for a package, up to the moment when it would be packed.
+        targets: system.createTarget("deb"),
+        effectiveOptionComputed([, menuEntry]: [unknown, string]) {
+          copyFileSync(menuEntry, join(out, "quarn.desktop"));
+          return true;
+        },
+      }
+    : { targets: system.createTarget("dir") };
+try {
+  const choice = values.folder ? onlyFolder : {};
+  const made = await builder.build({ config, publish: "never", ...choice });
+  console.log((values.folder ? [out] : made).join("\n"));
+} catch (error) {
+  const { message, code } = Object(error);
+  const offline = /^E[A-Z_]+$/.test(code ?? "") && /getaddrinfo|connect/.test(message);
+  if (!offline) throw error;
+  throw new Error(
+    `What Electron's program comes from cannot be reached: ${message}. It can be named with --electron FOLDER.`,
+  );
 }

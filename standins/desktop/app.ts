@@ -152,9 +152,9 @@ class App extends Emitter {
     };
   }
   setAsDefaultProtocolClient(protocol: string): boolean {
-    asked("setAsDefaultProtocolClient", protocol);
     // There a menu entry with the application's name takes the links, and without one nothing does.
     if (surroundings.platform === "linux" && !isInMenu(protocol)) return false;
+    asked("setAsDefaultProtocolClient", protocol);
     this.protocols.add(protocol);
     return true;
   }
