@@ -4,7 +4,14 @@ import { live } from "../server/live.svelte";
 /** Changes that are told within this time are read together. */
 const GATHER_MS = 150;
 
-/** Has a document read again whenever the server tells of a change of any of its plates. */
+/** A read that failed is tried again after this, then after ever longer waits up to the longest. */
+const RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
+
+/**
+ * Has a document read again whenever the server tells of a change of any of its plates, and until
+ * that was read: it is told once.
+ */
 export function readAgain(given: () => BedDocument | undefined): void {
   const document = $derived(given());
   // Not the plates themselves: each answer would lead to the next question.
@@ -14,8 +21,17 @@ export function readAgain(given: () => BedDocument | undefined): void {
   $effect(() => {
     if (!document) return;
     for (const id of ["", document.id, ...plates.split(",")]) live.bedTicks.get(id);
-    const timer = setTimeout(() => document.load(), plates ? GATHER_MS : 0);
-    return () => clearTimeout(timer);
+    let isShown = true;
+    const read = async (wait: number) => {
+      await document.load();
+      if (!isShown || !document.error || document.gone) return;
+      timer = setTimeout(read, wait, Math.min(wait * 2, LONGEST_RETRY_MS));
+    };
+    let timer = setTimeout(read, plates ? GATHER_MS : 0, RETRY_MS);
+    return () => {
+      isShown = false;
+      clearTimeout(timer);
+    };
   });
   $effect(() => {
     void [set, version];

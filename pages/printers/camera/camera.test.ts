@@ -24,7 +24,7 @@ beforeEach(() => {
   asked.length = 0;
   answer = picture;
   id = `p${++printers}`;
-  URL.createObjectURL = () => "blob:first";
+  URL.createObjectURL = vi.fn(() => "blob:first");
   vi.stubGlobal("fetch", (address: string, { signal }: { signal: AbortSignal }) => {
     asked.push(address);
     const gone = new Promise<never>((_, reject) =>
@@ -72,6 +72,8 @@ test("a view goes from the kept frame to the camera's own, and ends with its las
   expect([camera.drawn, camera.live]).toEqual([lastFrame(id)?.picture, true]);
   await wait(3000);
   expect(asked).toEqual([0, 1, 2, 3].map((tick) => `api://quarn/camera/${id}?t=${tick}`));
+  // The browser keeps pictures with addresses by the hundred.
+  expect(URL.createObjectURL).not.toHaveBeenCalled();
 
   // A frame that comes after the end is neither shown nor kept.
   let come = () => {};
