@@ -18,6 +18,8 @@ export interface ComputerFacts {
   /** "#" and six hexadecimal digits; empty when the system gives none. */
   accent: string;
   version: string;
+  /** The server program is also a command of this person's terminal. */
+  hasCommand?: boolean;
 }
 
 /** A quarn that answered on the local network. */

@@ -1,6 +1,7 @@
 import { app, systemPreferences } from "electron";
 import type { ComputerFacts } from "../bridge/records";
 import { config, isConfigured } from "./config";
+import { hasCommand } from "./server/binary";
 import { surroundings } from "./surroundings";
 
 /** What the pages may know of this computer; the token stays here. */
@@ -16,6 +17,7 @@ export function facts(): ComputerFacts {
     platform: surroundings.platform,
     accent: accent(),
     version: app.getVersion(),
+    hasCommand: hasCommand(),
   };
 }
 

@@ -43,9 +43,12 @@ export function startBinary(
   return child;
 }
 
-/** Makes the program a command of this person's terminal; a file that is not our link stays. */
+/** Whether the program is made a command of this person's terminal. */
+export const hasCommand = (): boolean => installed() && surroundings.platform !== "win32";
+
+/** Makes it one; a file that is not our link stays. */
 export async function linkCommand(folder = join(app.getPath("home"), ".local", "bin")) {
-  if (!installed() || surroundings.platform === "win32") return;
+  if (!hasCommand()) return;
   const link = join(folder, "quarn");
   try {
     const program = await lasting("bin", "quarn");

@@ -21,20 +21,36 @@ export async function adopt(file: string, as: string): Promise<void> {
   await link(file, as).catch(() => copyFile(file, as));
 }
 
+/** The name of the drive that a folder is on; empty when it is this computer's own. */
+export function driveOf(folder: string): string {
+  return /^(?:\/Volumes|\/(?:run\/)?media\/[^/]+|\/mnt)\/([^/]+)/.exec(folder)?.[1] ?? "";
+}
+
 /** Files by the SHA-256 of their bytes, each whole or not there. */
 export class Blobs {
   /** Where new files go. */
   folder: string;
   /** Where older ones still lie while they are moved there. */
   others: string[] = [];
-  /** A drive that is not connected, and the folder of files on it. */
-  away: { drive: string; folder: string } | undefined;
+  /** Whoever drives the simulation takes this drive away. */
+  taken = "";
   /** Where new files stay until the drive is back. */
   readonly waiting: string;
+  readonly #own: string;
 
   constructor(folder: string) {
     this.folder = folder;
+    this.#own = folder;
     this.waiting = `${folder} waiting`;
+  }
+
+  /** A drive that is not connected, and the folder of files on it. */
+  get away(): { drive: string; folder: string } | undefined {
+    if (this.taken) return { drive: this.taken, folder: this.folder };
+    const isAway = (place: string) =>
+      place !== this.#own && place !== this.waiting && !existsSync(place);
+    const folder = [this.folder, ...this.others].find(isAway);
+    return folder ? { drive: driveOf(folder) || "The drive", folder } : undefined;
   }
 
   /** All folders that hold files. */

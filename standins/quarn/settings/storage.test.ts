@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { SettingsService } from "../../../protocol";
@@ -69,4 +69,35 @@ test("files leave a folder without what else is in it, and never go into the one
   }
   await move(other, "");
   expect(existsSync(other.quarn.blobs.path(files.get(other) ?? ""))).toBe(true);
+});
+
+test("new files wait while the drive is unplugged, and no file on it is forgotten", async () => {
+  const { quarn, client, folder } = await testQuarn();
+  quarn.clock.speed = 1000;
+  const settings = client(SettingsService);
+  const [drive, unplugged] = [join(folder, "drive"), join(folder, "unplugged")];
+  mkdirSync(drive);
+  const early = await quarn.blobs.put(Buffer.from("early"));
+  await settings.moveStorage({ folder: drive });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+
+  renameSync(drive, unplugged);
+  const late = await quarn.blobs.put(Buffer.from("late"));
+  expect([quarn.blobs.missing(early), quarn.blobs.missing(late)]).toEqual(["The drive", ""]);
+  expect((await settings.getStorage({})).storage?.folder).toMatchObject({
+    connected: false,
+    waitingFiles: 1,
+  });
+  expect(existsSync(drive)).toBe(false);
+  // They are called back to this computer while they cannot come.
+  await settings.moveStorage({ folder: "" });
+  await vi.waitFor(async () => {
+    expect((await settings.getStorage({})).storage?.move?.waitingFor).toBe("The drive");
+  });
+
+  renameSync(unplugged, drive);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 10_000);
+  expect(await Promise.all([early, late].map((file) => quarn.blobs.read(file)))).toEqual(
+    ["early", "late"].map((text) => Buffer.from(text)),
+  );
 });

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, statfsSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import { StorageKind, Topic } from "../../../protocol";
+import { driveOf } from "../blobs";
 import { libraryOf } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
@@ -17,6 +18,9 @@ const TELL_MS = 1000;
 
 /** A whole move takes about this long, so that it can be watched. */
 const MOVE_MS = 12_000;
+
+/** How often it is looked whether a drive has come or gone. */
+const LOOK_MS = 2000;
 
 /** After this long, files that could not be moved are tried again. */
 const AGAIN_MS = 3000;
@@ -51,9 +55,14 @@ class Storage {
     });
     blobs.folder = folder || this.#own;
     blobs.others = others;
-    if (folder && !existsSync(folder) && others.length === 0)
-      blobs.away = { drive: driveOf(folder) || "The drive", folder };
     if (others.length > 0) this.#carry();
+    let was = blobs.away?.folder;
+    this.#quarn.every(LOOK_MS, () => {
+      const now = blobs.away?.folder;
+      if (now === was) return;
+      was = now;
+      this.#driveChanged();
+    });
   }
 
   report() {
@@ -103,10 +112,14 @@ class Storage {
 
   /** The drive that holds the files is taken away; no name brings it back. */
   setAway(drive: string): void {
+    this.#quarn.blobs.taken = drive;
+    this.#driveChanged();
+  }
+
+  #driveChanged(): void {
     const { blobs } = this.#quarn;
-    blobs.away = drive ? { drive, folder: blobs.folder } : undefined;
-    // What came meanwhile follows the rest.
-    if (!drive && filesIn(blobs.waiting).length > 0) {
+    // What came while it was away follows the rest.
+    if (!blobs.away && filesIn(blobs.waiting).length > 0) {
       this.#keep(blobs.folder, [...new Set([...blobs.others, blobs.waiting])]);
       this.#carry();
     }
@@ -161,7 +174,13 @@ class Storage {
     const left = () =>
       blobs.others.flatMap((from) => filesIn(from).map((hash) => ({ from, hash })));
     const goesOn = () => this.#move === move && !this.#ended;
-    for (let files = left(); files.length > 0 && goesOn(); files = left()) {
+    for (;;) {
+      while (blobs.away && goesOn()) await clock.takes(TELL_MS);
+      if (!goesOn()) return;
+      const files = left();
+      // Those on a drive that has just gone are not there to be counted.
+      if (files.length === 0 && blobs.away) continue;
+      if (files.length === 0) break;
       const bytes = files.reduce((sum, { hash }) => sum + blobs.size(hash), 0);
       move.totalBytes = move.doneBytes + bytes;
       for (const { from, hash } of files) {
@@ -182,9 +201,10 @@ class Storage {
       if (move.problem) await clock.takes(AGAIN_MS);
     }
     if (!goesOn()) return;
-    for (const other of blobs.others) await removeEmpty(other);
+    const emptied = blobs.others;
     this.#keep(blobs.folder, []);
     this.#move = undefined;
+    for (const other of emptied) await removeEmpty(other);
     this.#tell();
   }
 
@@ -226,7 +246,3 @@ class Storage {
 }
 
 export const storageOf = once((quarn) => new Storage(quarn));
-
-function driveOf(folder: string): string {
-  return /^(?:\/Volumes|\/media\/[^/]+|\/mnt)\/([^/]+)/.exec(folder)?.[1] ?? "";
-}
