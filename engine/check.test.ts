@@ -89,12 +89,12 @@ test("keeps a prime tower clear of parts of several colours, and says which leav
   const red = { color: "#ff0000" };
   const [a, b] = [place("a", 50, 50), place("b", 196, 196, red)];
   expect(checked([a, place("b", 196, 196)]).towers).toEqual({});
-  const { problems, towers } = checked([a, b], { gap: 5 });
+  const { problems, towers } = checked([a, b], { gap: 1 });
   expect(problems).toEqual({});
   const { x0, y0, x1, y1 } = towers?.bed ?? { x0: 0, y0: 0, x1: 0, y1: 0 };
   expect([x1 - x0, y1 - y0]).toEqual([43, 45]);
-  // In the notch of the one in the back corner there is none, so it stands beside it.
-  expect(x1 <= 191 || y1 <= 191).toBe(true);
+  // In the notch of the one in the back corner there is none, so it stands beside it, clear of its brim.
+  expect(x1 <= 190 || y1 <= 190).toBe(true);
 
   const room = { w: 62, h: 62, keepOut: [] };
   expect(checked([place("a", 0, 0), place("b", 1, 1, red)], { room }).problems).toEqual({

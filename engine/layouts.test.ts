@@ -40,6 +40,12 @@ for (const [key, w, h] of [
     ),
   );
 }
+const wedge = [
+  [0, 0],
+  [90, 0],
+  [0, 60],
+] as const;
+meshes.take("wedge", writeStl(raised(polygon(wedge), 10)));
 meshes.take("broken", new Uint8Array(90));
 
 let made = 0;
@@ -64,6 +70,18 @@ const meshesOn = ({ set }: Laid) =>
 
 test("24 L shapes are nested on one plate", () => {
   expect(arranged([bed("a", items("ell", 24))]).set.beds).toHaveLength(1);
+});
+
+test("a plate leaves its rim free where there is room to spare", () => {
+  const keepOut = [{ x0: 0, y0: 0, x1: 18, y1: 28 }];
+  const room = { w: 256, h: 256, keepOut, several: false };
+  const [only, ...others] = arranged([bed("a", items("wedge", 14), { room })]).set.beds;
+  expect(others).toEqual([]);
+  for (const { place } of only?.items ?? []) {
+    const { x, y, yaw } = place as Place;
+    const { width, depth } = meshes.get("wedge").stance(STRAIGHT, yaw).shadow;
+    expect(Math.min(x, y, 256 - x - width, 256 - y - depth)).toBeGreaterThanOrEqual(2);
+  }
 });
 
 test("what does not fit goes on new plates, and a little less room that would save one is told", () => {
