@@ -1,8 +1,10 @@
+import { grouped } from "../../engine/grouped";
 import { type Bed, type BedItem, BedState } from "../../protocol";
 import type { BedDocument } from "./document/bed-document.svelte";
 import type { Run } from "./document/edited-plates.svelte";
 import { turned } from "./engine/from-engine";
 import * as engine from "./engine/layouts";
+import { poolsOf } from "./engine/pools";
 import type { QueueView } from "./queue/queue-view.svelte";
 import type { Selection } from "./selection.svelte";
 import { timed } from "./timed";
@@ -61,19 +63,19 @@ export class Layouts {
 
   /**
    * Lays out the parts named around the others, or all parts of the plates acted on, several plates
-   * as one pool. With `every` each set goes on as few plates as hold it; with `byPart` each part with
-   * its copies gets plates of its own.
+   * together. With `every` each set goes on as few plates as hold it; with `byPart` each part with its
+   * copies gets plates of its own. Only plates that print alike share parts.
    */
   arrange(ids: readonly string[] = [], byPart = false, every = false): Promise<void> {
     const { acting } = this.#selection;
+    if (ids.length === 0 && (byPart || every))
+      return this.#layout("arranged", (plates) => this.#layAll(plates, byPart, every));
+    if (ids.length === 0 && acting.length > 1) return this.#layTogether("arranged", acting);
+    const on = ids.length > 0 ? this.#document.platesOf(ids) : acting;
     const { arranging } = this.#queueView;
-    const isWhole = ids.length === 0 && (byPart || every);
-    if (ids.length === 0 && !isWhole && acting.length > 1) return this.#pool("arranged", acting);
-    const on =
-      ids.length > 0 ? this.#document.platesOf(ids) : isWhole ? this.#firstPlates() : acting;
     return this.#layout("arranged", (plates) =>
       this.#layEach(plates, on, ids, (set, plate, parts) =>
-        engine.arrange(set, plate, parts, byPart, every, arranging),
+        engine.arrange(set, plate, parts, false, false, arranging),
       ),
     );
   }
@@ -81,7 +83,7 @@ export class Layouts {
   /** Lays parts on the faces they print best on, and finds them room again. */
   orient(ids: readonly string[] = []): Promise<void> {
     const { acting } = this.#selection;
-    if (ids.length === 0 && acting.length > 1) return this.#pool("oriented", acting);
+    if (ids.length === 0 && acting.length > 1) return this.#layTogether("oriented", acting);
     const on = ids.length > 0 ? this.#document.platesOf(ids) : acting;
     return this.#layout("oriented", (plates) => this.#layEach(plates, on, ids, engine.orient));
   }
@@ -101,15 +103,6 @@ export class Layouts {
     await this.arrange([], false, true);
   }
 
-  /** One plate for each set, or for the whole queue. */
-  #firstPlates(): string[] {
-    if (this.#queueView.arranging) return this.#queueView.shown.slice(0, 1).map(({ id }) => id);
-    const sets = new Map(
-      this.#document.plates.toReversed().map(({ groupId, id }) => [groupId, id]),
-    );
-    return [...sets.values()].toReversed();
-  }
-
   async #layout(what: "arranged" | "oriented", run: Run): Promise<void> {
     this.note = "";
     this.closer = 0;
@@ -126,25 +119,34 @@ export class Layouts {
     }
   }
 
+  /** Lays out all parts, set by set, or in the queue's view all that it shows. */
+  async #layAll(plates: Bed[], byPart: boolean, every: boolean): Promise<Bed[]> {
+    const { arranging, hidden } = this.#queueView;
+    const sets = arranging
+      ? [plates.filter(({ id }) => !hidden.has(id))]
+      : grouped(plates, ({ groupId }) => groupId).values();
+    let result = plates;
+    for (const pool of [...sets].flatMap(poolsOf)) {
+      const [{ id: first }] = pool as [Bed];
+      const laid = await engine.arrange(pool, first, [], byPart, every, arranging);
+      result = this.#withLayout(result, pool, laid);
+    }
+    return result;
+  }
+
   /** Lays all parts of these plates out anew, over as few of them as hold them. */
-  #pool(what: "arranged" | "oriented", on: readonly string[]): Promise<void> {
+  #layTogether(what: "arranged" | "oriented", on: readonly string[]): Promise<void> {
     return this.#layout(what, async (plates) => {
       const isFree = ({ id, state }: Bed) =>
         on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
-      let pool = plates.filter(isFree);
-      const [first] = pool;
-      if (!first) return plates;
-      const taken = pool;
-      if (what === "oriented") {
-        const lying = await onBestFaces(pool.flatMap(({ items }) => items));
-        const parts = new Map(lying.map((item) => [item.id, item]));
-        pool = pool.map((plate) => ({
-          ...plate,
-          items: plate.items.map((item) => parts.get(item.id) ?? item),
-        }));
+      let result = plates;
+      for (const pool of poolsOf(plates.filter(isFree))) {
+        const lying = what === "oriented" ? await eachOnBestFaces(pool) : pool;
+        const [{ id: first }] = pool as [Bed];
+        const laid = await engine.arrange(lying, first, [], false, true, true);
+        result = this.#withLayout(result, pool, laid);
       }
-      const laid = await engine.arrange(pool, first.id, [], false, true, true);
-      return this.#withLayout(plates, taken, laid);
+      return result;
     });
   }
 
@@ -208,4 +210,13 @@ export class Layouts {
 export async function onBestFaces(parts: BedItem[]): Promise<BedItem[]> {
   const faces = await engine.bestFaces(parts);
   return parts.map((part) => turned(part, faces.get(part.id)));
+}
+
+async function eachOnBestFaces(plates: Bed[]): Promise<Bed[]> {
+  const lying = await onBestFaces(plates.flatMap(({ items }) => items));
+  const parts = new Map(lying.map((item) => [item.id, item]));
+  return plates.map((plate) => ({
+    ...plate,
+    items: plate.items.map((item) => parts.get(item.id) ?? item),
+  }));
 }

@@ -1,8 +1,15 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type Bed, BedItemSchema, BedState, LibraryService } from "../../protocol";
+import {
+  type Bed,
+  BedItemSchema,
+  BedState,
+  LibraryService,
+  SliceSettingsSchema,
+} from "../../protocol";
 import { entryParts } from "../incoming/asked-parts";
+import type { Editor } from "./editor";
 import { pace } from "./engine/fake-layouts";
 import * as engine from "./engine/layouts";
 import { move, open, plates, wait, written } from "./test-editor";
@@ -58,6 +65,29 @@ test("plates chosen together are laid out as one, but for one that prints", asyn
   expect(editor.selection.picked).toEqual(["A", "C"]);
   await document.undo();
   expect(written(document.plates)).toBe("A:a5 B:b7 C:c8");
+});
+
+test("only plates that print alike share parts", async () => {
+  const settings = (filament: string, partGap = 0) => ({
+    settings: create(SliceSettingsSchema, { filament, partGap }),
+  });
+  const beds = [
+    ...plates("A:a5", settings("PLA")),
+    ...plates("B:b7", settings("PETG")),
+    ...plates("C:c8", settings("PLA", 2)),
+  ];
+  const ways = [
+    (editor: Editor) => editor.layouts.arrange([], false, true),
+    (editor: Editor) => {
+      for (const id of ["B", "C"]) editor.selection.openPlate(id, true);
+      return editor.layouts.arrange();
+    },
+  ];
+  for (const way of ways) {
+    const { document, editor } = await open(beds);
+    await way(editor);
+    expect(written(document.plates)).toBe("A:a0 c10 B:b0");
+  }
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {
