@@ -184,6 +184,37 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   expect(queue.asked).toHaveLength(2);
 });
 
+test("what an edit takes out of the queue, undo brings back to its end", async () => {
+  const queue = new FakeQueue("A", "B");
+  queue.add(["B"], true);
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  await editor.edits.deletePlate("B");
+  await document.allSaved();
+  // The server takes its prints with it.
+  queue.jobs = queue.jobs.filter(({ bedId }) => bedId !== "B");
+  await live.refreshQueue();
+  await document.undo();
+  await document.allSaved();
+  expect(queue.asked).toEqual(["ready B", "later B"]);
+
+  queue.asked = [];
+  editor.queueView.arranging = true;
+  await editor.edits.remove(["a"]);
+  await document.allSaved();
+  await document.undo();
+  await document.allSaved();
+  expect(queue.asked).toEqual(["cancel A job", "ready A"]);
+
+  // It is back before the server has heard that it went.
+  queue.asked = [];
+  server.before = () => wait(100);
+  editor.edits.remove(["a"]);
+  document.undo();
+  await pass(1000);
+  expect(queue.asked).toEqual([]);
+});
+
 test("an id that is taken is said where it was typed, and the part keeps its own", async () => {
   const { server, document, editor } = await open(plates("A:a0 b0"));
   server.refuses = ({ sets }) =>

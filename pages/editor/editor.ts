@@ -33,8 +33,8 @@ export class Editor {
         this.layouts.warm();
         await this.layouts.placeLoose();
       },
-      changed: (made) => {
-        this.queueView.keep(made);
+      changed: (edit) => {
+        if (edit) this.queueView.note(edit);
         this.selection.forget();
       },
       saved: () => this.queueView.settleQueue(),

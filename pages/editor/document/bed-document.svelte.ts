@@ -4,6 +4,7 @@ import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import { timed } from "../timed";
+import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
 import { Reading } from "./reading.svelte";
 import { Saving } from "./saving.svelte";
@@ -12,8 +13,8 @@ import { Versions } from "./versions.svelte";
 
 /** What follows on what happens to the plates. */
 interface Follows {
-  /** Others are shown; `made` are those that an edit here has added. */
-  changed(made: Bed[]): void;
+  /** Others are shown, if by an edit here, with what that did. */
+  changed(edit?: Change): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
   /** All that was done is saved. */
@@ -44,7 +45,7 @@ export class BedDocument {
 
   constructor(id: string, view: readonly string[], follows: Follows) {
     this.#follows = follows;
-    this.#plates = new EditedPlates(id, view, (made) => follows.changed(made));
+    this.#plates = new EditedPlates(id, view, (edit) => follows.changed(edit));
     this.#saving = new Saving(this.#plates, (isSaved) => this.#saved(isSaved));
     this.#reading = new Reading(this.#plates, this.#saving);
     this.#versions = new Versions(this.#plates);
@@ -268,7 +269,9 @@ export class BedDocument {
     const before = this.held;
     const { beds: restored } = await beds.restoreBedVersion({ groupId, number });
     const others = before.filter((plate) => plate.groupId !== groupId);
-    this.#steps.add({ before, after: keep(before, [...others, ...restored]) });
+    const step = { before, after: keep(before, [...others, ...restored]) };
+    this.#steps.add(step);
+    this.#follows.changed(step);
     await this.#saving.readAgain();
     live.refreshBeds();
     await this.readVersions();

@@ -42,13 +42,13 @@ export class EditedPlates {
 
   /** Every plate that was ever here. */
   readonly #seen = new Set<string>();
-  readonly #changed: (made: Bed[]) => void;
+  readonly #changed: (edit?: Change) => void;
   #turns: Promise<unknown> = Promise.resolve();
 
   readonly bed = $derived(this.shown.find(({ id }) => id === this.id));
 
-  /** `changed` is told when others are shown, with those that an edit here has added. */
-  constructor(id: string, view: readonly string[], changed: (made: Bed[]) => void) {
+  /** `changed` is told when others are shown, with what an edit did if it was one. */
+  constructor(id: string, view: readonly string[], changed: (edit?: Change) => void) {
     this.id = id;
     this.view = view;
     this.#changed = changed;
@@ -85,7 +85,7 @@ export class EditedPlates {
     if (after === before) return undefined;
     const edit: PendingEdit = { what, run, before, after };
     this.pending = [...this.pending, edit];
-    this.#show(after, newIn(before, after));
+    this.#show(after, edit);
     return edit;
   }
 
@@ -128,7 +128,7 @@ export class EditedPlates {
     this.pending = this.pending.filter((edit) => !edits.includes(edit));
   }
 
-  #show(plates: Bed[], made: Bed[] = []): void {
+  #show(plates: Bed[], edit?: Change): void {
     this.shown = plates;
     for (const { id } of plates) this.#seen.add(id);
     if (this.#seen.has(this.id)) {
@@ -136,11 +136,12 @@ export class EditedPlates {
       if (!this.holds(this.id)) this.id = plates[0]?.id ?? this.id;
       this.gone = !this.holds(this.id);
     }
-    this.#changed(made);
+    this.#changed(edit);
   }
 }
 
-const newIn = (before: Bed[], after: Bed[]) =>
+/** The plates that were not there before. */
+export const newIn = (before: Bed[], after: Bed[]) =>
   after.filter(({ id }) => !before.some((plate) => plate.id === id));
 
 async function again(edit: PendingEdit, plates: Bed[]): Promise<Bed[]> {

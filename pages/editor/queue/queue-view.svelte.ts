@@ -1,8 +1,12 @@
+import { grouped } from "../../../engine/grouped";
 import { type Bed, BedState, JobState } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
 import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
+import type { Change } from "../document/change";
+import { newIn } from "../document/edited-plates.svelte";
+import { type LostPrint, LostPrints } from "./lost-prints";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
@@ -12,6 +16,7 @@ export class QueueView {
   /** Plates in the view of the queue that are not in the queue. */
   fresh = $state.raw<ReadonlySet<string>>(new Set());
   readonly #document: BedDocument;
+  readonly #lost = new LostPrints();
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -35,10 +40,14 @@ export class QueueView {
     this.#document = document;
   }
 
-  /** Keeps plates that were just made in the view, though they are not queued. */
-  keep(made: readonly Bed[]): void {
-    if (this.arranging && made.length > 0)
-      this.fresh = new Set([...this.fresh, ...made.map(({ id }) => id)]);
+  /** Notes what an edit did to the plates: those that it made stay in the view, though not queued. */
+  note(edit: Change): void {
+    this.#lost.note(edit, live.queue);
+    if (this.arranging) this.#keep(newIn(edit.before, edit.after));
+  }
+
+  #keep(plates: readonly Bed[]): void {
+    if (plates.length > 0) this.fresh = new Set([...this.fresh, ...plates.map(({ id }) => id)]);
   }
 
   /** A plate's place in the queue, counted from 1; 0 when it is not there. */
@@ -74,20 +83,41 @@ export class QueueView {
     return plates;
   }
 
-  /**
-   * Brings the queue into line with the plates that are shown to be arranged, as they are saved: those
-   * that were emptied lose their waiting prints, and those that hold parts and were never queued wait
-   * for later.
-   */
+  /** Brings the queue into line with the plates as they are saved. */
   settleQueue(): Promise<void> {
-    if (!this.arranging) return Promise.resolve();
     // The next one sees in the queue what this one did.
-    const settled = this.#settling.then(() => this.#settle());
+    const settled = this.#settling.then(async () => {
+      await this.#queueAgain();
+      if (this.arranging) await this.#settleShown();
+    });
     this.#settling = settled.catch(() => {});
     return settled;
   }
 
-  async #settle(): Promise<void> {
+  /** Queues what waited for plates that went and are back, at the end of its part of the queue. */
+  async #queueAgain(): Promise<void> {
+    const prints = this.#lost.back(this.#document.held);
+    if (prints.length === 0) return;
+    await live.refreshQueue();
+    // The plate may be back before the server knew that it had gone.
+    const there = new Set(live.queue.map(({ bedId }) => bedId));
+    const gone = prints.filter(({ bedId }) => !there.has(bedId));
+    try {
+      for (const alike of grouped(gone, ({ later, count }) => `${later} ${count}`).values()) {
+        const [{ later, count }] = alike as [LostPrint];
+        await queue.enqueue({ bedIds: alike.map(({ bedId }) => bedId), later, count });
+      }
+      this.#lost.forget(prints);
+    } finally {
+      await live.refreshQueue();
+    }
+  }
+
+  /**
+   * Of the plates shown to be arranged, those that were emptied lose their waiting prints, and those
+   * that hold parts and were never queued wait for later.
+   */
+  async #settleShown(): Promise<void> {
     const shown = this.#document.held.filter(({ id }) => !this.hidden.has(id));
     const ofBed = new Map(live.queue.map((job) => [job.bedId, job]));
     const emptied = shown.filter(({ id, items }) => items.length === 0 && ofBed.has(id));
@@ -98,7 +128,7 @@ export class QueueView {
       ({ id, items, state }) => items.length > 0 && state === BedState.HELD && !ofBed.has(id),
     );
     if (waiting.length + unqueued.length === 0) return;
-    this.keep([...unqueued, ...emptied]);
+    this.#keep([...unqueued, ...emptied]);
     try {
       await Promise.all(waiting.map(({ id }) => queue.cancelJob({ jobId: id })));
       const bedIds = unqueued.map(({ id }) => id);
