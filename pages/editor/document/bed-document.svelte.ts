@@ -38,9 +38,13 @@ export class BedDocument {
   readonly #steps = new UndoSteps();
   readonly #follows: Follows;
 
-  /** The version that undo leads to while nothing was done here; 0 for none. */
-  readonly #back = $derived.by(() => (this.#edited ? 0 : this.#versions.previous));
-  readonly canUndo = $derived(this.#steps.past.length > 0 || this.#back > 0);
+  /** Others have deleted all plates: what was done here before says little of what they were. */
+  readonly #isTaken = $derived.by(() => this.#plates.gone && !this.#steps.tookAll);
+  /** The version that undo leads to while nothing was done here, or all is gone; 0 for none. */
+  readonly #back = $derived.by(() =>
+    this.#edited && !this.#isTaken ? 0 : this.#versions.previous,
+  );
+  readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
   readonly canRedo = $derived(this.#steps.future.length > 0);
 
   constructor(id: string, view: readonly string[], follows: Follows) {
@@ -124,7 +128,10 @@ export class BedDocument {
       if (!edit) return;
       this.#edited = true;
       this.#steps.add(edit);
-      edit.refused = () => this.#steps.drop(edit);
+      edit.refused = () => {
+        this.#steps.drop(edit);
+        return "";
+      };
     });
   }
 
@@ -153,6 +160,11 @@ export class BedDocument {
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
     await this.#plates.turn(() => {});
+    if (this.#isTaken) {
+      await this.readVersions();
+      if (this.#back > 0) await this.#restore(this.#back);
+      return;
+    }
     if (this.#steps.past.length === 0 && this.#back > 0) return this.goBack(this.#back);
     return timed("undo", () => this.#travel("past"));
   }
@@ -167,8 +179,8 @@ export class BedDocument {
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return;
       this.#edited = true;
-      const to = from === "past" ? "future" : "past";
-      edit.refused = () => this.#steps.move(next.step, to);
+      edit.refused = () =>
+        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
     });
   }
 
@@ -261,16 +273,20 @@ export class BedDocument {
   }
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
-  async goBack(number: number): Promise<void> {
+  goBack(number: number): Promise<void> {
+    return this.#restore(number, (step) => this.#steps.add(step));
+  }
+
+  async #restore(number: number, restored = (_: Change) => {}): Promise<void> {
     const { id, setId } = this;
     await this.allSaved();
     // Another plate may be open by now, and this one's first save may have put it into a folder.
     const groupId = this.plates.find((plate) => plate.id === id)?.groupId ?? setId;
     const before = this.held;
-    const { beds: restored } = await beds.restoreBedVersion({ groupId, number });
+    const { beds: now } = await beds.restoreBedVersion({ groupId, number });
     const others = before.filter((plate) => plate.groupId !== groupId);
-    const step = { before, after: keep(before, [...others, ...restored]) };
-    this.#steps.add(step);
+    const step = { before, after: keep(before, [...others, ...now]) };
+    restored(step);
     this.#follows.changed(step);
     await this.#saving.readAgain();
     live.refreshBeds();

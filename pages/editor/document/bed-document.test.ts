@@ -207,6 +207,25 @@ test("what could not be undone or done again stays the next to be", async () => 
   expect([kept(), document.canRedo]).toEqual(["A:a5 b0", true]);
 });
 
+test("undo passes by a step that is refused again and again, and says so", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
+  await move(editor, "a", 5);
+  await editor.edits.remove(["b"]);
+  await document.allSaved();
+  // Another bed has its id by now.
+  server.refuses = ({ sets }) =>
+    written(sets[0]?.beds ?? []).includes("b0") ? "Hooks already has the id" : undefined;
+  const undo = async () => {
+    await document.undo();
+    await pass();
+    return [kept(), document.refused];
+  };
+  expect(await undo()).toEqual(["A:a5", "Hooks already has the id"]);
+  const passed = "Hooks already has the id. That step is passed by from now on.";
+  expect(await undo()).toEqual(["A:a5", passed]);
+  expect(await undo()).toEqual(["A:a0", ""]);
+});
+
 test("undo goes back a version while nothing was done here, and no further after", async () => {
   const { server, document, kept } = await open(plates("A:a0"));
   const other = new Editor("A");
@@ -233,6 +252,21 @@ test("the last plate that was deleted comes back with what was on it", async () 
   await document.undo();
   await document.allSaved();
   expect([kept(), document.gone, document.id]).toEqual(["A:a0 b1", false, "A"]);
+});
+
+test("a bed that others delete comes back whole, whatever was done here before", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b1 c2 B:d3"));
+  await move(editor, "a", 5);
+  await editor.edits.remove(["c"]);
+  await document.allSaved();
+  server.change("set", []);
+  await Promise.all([document.load(), document.readVersions()]);
+  expect([document.gone, document.canUndo]).toEqual([true, true]);
+  await document.undo();
+  expect([kept(), document.gone]).toEqual(["A:a5 b1 B:d3", false]);
+  // And what was done here can be undone again.
+  await document.undo();
+  expect(written(document.plates)).toBe("A:a5 b1 c2 B:d3");
 });
 
 test("a bed that others delete or move away", async () => {

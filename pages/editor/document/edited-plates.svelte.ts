@@ -12,8 +12,8 @@ export interface PendingEdit extends Change {
   /** Names the version that it makes, if it is saved by itself. */
   what: string;
   run: Run;
-  /** Called when the server does not keep it. */
-  refused?: () => void;
+  /** Called when the server does not keep it; may give more to say of that. */
+  refused?: () => string;
 }
 
 /** Edits that are saved together. */

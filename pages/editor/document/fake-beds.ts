@@ -26,6 +26,7 @@ export class FakeBeds {
     const version = this.version(groupId) + 1;
     const others = this.beds.filter((bed) => bed.groupId !== groupId);
     this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
+    this.#versions.push(this.beds);
   }
 
   version(groupId: string): number {
@@ -79,7 +80,6 @@ export class FakeBeds {
       }),
       restoreBedVersion: ({ groupId, number }) => {
         this.change(groupId, this.#versions[number - 1] ?? []);
-        this.#versions.push(this.beds);
         return { beds: this.beds };
       },
     });

@@ -117,10 +117,10 @@ export class Saving {
         this.#most = Math.ceil(edits.length / 2);
       } else {
         this.#isOutdated = true;
-        why ||= message(refusal);
-        this.refused = why;
         plates.forget(edits);
-        edits[0]?.refused?.();
+        const more = edits[0]?.refused?.();
+        why ||= more ? `${message(refusal)}. ${more}` : message(refusal);
+        this.refused = why;
       }
     }
     this.#most = Number.POSITIVE_INFINITY;

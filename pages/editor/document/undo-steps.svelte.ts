@@ -11,6 +11,13 @@ export type Side = "past" | "future";
 export class UndoSteps {
   past = $state.raw<Change[]>([]);
   future = $state.raw<Change[]>([]);
+  /** The last one of which the server did not keep what that did. */
+  #refused: { step: Change; from: Side } | undefined;
+
+  /** The newest step took the last plate away. */
+  get tookAll(): boolean {
+    return this.past.at(-1)?.after.length === 0;
+  }
 
   add(step: Change): void {
     this.past = [...this.past, step].slice(-KEPT);
@@ -36,6 +43,18 @@ export class UndoSteps {
     const to = from === "past" ? "future" : "past";
     this[from] = this[from].filter((other) => other !== step);
     this[to] = [...this[to].filter((other) => other !== step), step];
+  }
+
+  /**
+   * The server did not keep what travelling with a step did. It is the next one still, unless it was
+   * refused before: then it would stand in the way of all others. Tells whether it stays.
+   */
+  refused(step: Change, from: Side): boolean {
+    const stays = this.#refused?.step !== step || this.#refused.from !== from;
+    this.#refused = stays ? { step, from } : undefined;
+    if (stays) this.move(step, from === "past" ? "future" : "past");
+    else this.drop(step);
+    return stays;
   }
 
   /** What the step did was not kept. */
