@@ -26,7 +26,7 @@ export class Editor {
 
   constructor(id: string, view: readonly string[] = []) {
     // Once the plates are read, what lies loose is placed; that is saved as any edit is; and when all
-    // is saved, the queue is settled.
+    // is saved, parts that lie on those of others find new room, and the queue is settled.
     this.document = new BedDocument(id, view, {
       loaded: async () => {
         this.selection.loaded();
@@ -37,7 +37,10 @@ export class Editor {
         if (edit) this.queueView.note(edit);
         this.selection.forget();
       },
-      saved: () => this.queueView.settleQueue(),
+      saved: async (redone) => {
+        if (redone) await this.layouts.placeCrowded();
+        await this.queueView.settleQueue();
+      },
     });
     this.queueView = new QueueView(this.document);
     this.selection = new Selection(this.document, this.queueView);

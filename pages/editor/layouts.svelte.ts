@@ -1,5 +1,6 @@
 import { grouped } from "../../engine/grouped";
-import { type Bed, type BedItem, BedState } from "../../protocol";
+import { type Bed, type BedItem, BedState, type Placement } from "../../protocol";
+import { same } from "../server/compare";
 import type { BedDocument } from "./document/bed-document.svelte";
 import type { Run } from "./document/edited-plates.svelte";
 import { turned } from "./engine/from-engine";
@@ -28,6 +29,8 @@ export class Layouts {
   #newestLayout: Promise<void> | undefined;
   /** Parts that others put on a plate without a place. Each is given one once. */
   readonly #placed = new Set<string>();
+  /** Where the engine has put parts, by part. */
+  readonly #laid = new Map<string, Placement | undefined>();
   readonly #document: BedDocument;
   readonly #selection: Selection;
   readonly #queueView: QueueView;
@@ -59,6 +62,31 @@ export class Layouts {
       for (const id of ids) this.#placed.add(id);
       return placed;
     });
+  }
+
+  /**
+   * Finds new room for parts that were laid out while others put theirs in the same place. What a
+   * person has put somewhere stays there.
+   */
+  async placeCrowded(): Promise<void> {
+    const isLaid = ({ id, placement }: BedItem) => placement && same(placement, this.#laid.get(id));
+    const run = async (plates: Bed[]) => {
+      const laid = plates.filter(({ items }) => items.some(isLaid));
+      const crowded = laid.length > 0 ? await engine.misplaced(laid) : new Set();
+      const ids = laid
+        .flatMap(({ items }) => items.filter(isLaid))
+        .map(({ id }) => id)
+        .filter((id) => crowded.has(id));
+      const on = laid.filter(({ items }) => items.some(({ id }) => ids.includes(id)));
+      return this.#layEach(
+        plates,
+        on.map(({ id }) => id),
+        ids,
+        engine.arrange,
+      );
+    };
+    // Without the engine they stay, and are marked on the plate.
+    await this.#document.aside(run).catch(() => {});
   }
 
   /**
@@ -193,6 +221,9 @@ export class Layouts {
       this.note = note;
       this.closer = closer;
     }
+    const were = new Set(set.flatMap(({ items }) => items));
+    for (const item of laid.flatMap(({ items }) => items))
+      if (!were.has(item)) this.#laid.set(item.id, item.placement);
     const now = new Map(laid.map((plate) => [plate.id, plate]));
     const result = plates.flatMap((plate) =>
       set.includes(plate) ? (now.get(plate.id) ?? []) : plate,

@@ -96,6 +96,24 @@ test("parts that others put on without a place get one, which is no step to take
   expect([kept(), document.canUndo]).toEqual(["A:a5 b10", false]);
 });
 
+test.each([
+  ["finds new room", 20, false, 30],
+  ["stays where a person has put it", 35, true, 35],
+])("a part that others put theirs on meanwhile %s", async (_, there, byHand, place) => {
+  const { server, document, editor } = await open(plates("A:a0"));
+  const others = ["A:a0 n10", `A:m${there} a0 n10`];
+  server.before = async () => {
+    const next = others.shift();
+    if (next) server.change("set", plates(next));
+  };
+  await editor.incoming.paste(pasted("x"));
+  if (byHand) await move(editor, editor.selection.chosen[0] ?? "", there);
+  await pass(1000);
+  expect(document.settled).toBe(true);
+  const places = server.beds[0]?.items.map(({ placement }) => placement?.x);
+  expect(places).toEqual([there, 0, 10, place]);
+});
+
 test("parts come where there is room, each as a part of its own", async () => {
   const { server, document, editor } = await open(plates("A:a5"));
   const textMarks = [{ id: "old", text: "Left" }];

@@ -17,8 +17,8 @@ interface Follows {
   changed(edit?: Change): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
-  /** All that was done is saved. */
-  saved(): Promise<void>;
+  /** All that was done is saved; `redone` when some of it was done again on what others changed. */
+  saved(redone: boolean): Promise<void>;
 }
 
 /**
@@ -231,7 +231,9 @@ export class BedDocument {
     if (isSaved) {
       this.readVersions();
       try {
-        await this.#follows.saved();
+        const { redone } = this.#plates;
+        this.#plates.redone = false;
+        await this.#follows.saved(redone);
       } catch (failure) {
         this.#saving.refused = message(failure);
       }

@@ -36,6 +36,8 @@ export class EditedPlates {
   id = $state("");
   /** There is no such bed, or no longer. */
   gone = $state(false);
+  /** Edits were done again on what others have changed, and were not laid out beside it since. */
+  redone = false;
   readonly sets: Sets;
   /** The sets asked for together; none for the bed's own. */
   readonly view: readonly string[];
@@ -97,6 +99,7 @@ export class EditedPlates {
     this.sets.ids = sets;
     this.held = keep(this.held, this.sets.read(list));
     let plates = this.held;
+    if (this.pending.length > 0) this.redone = true;
     for (const edit of this.pending) {
       const done = inHurry ? withChange(edit, plates) : await again(edit, plates);
       const after = this.sets.homed(keep(plates, done));

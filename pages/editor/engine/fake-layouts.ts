@@ -93,6 +93,13 @@ export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise
   return layout([...plates.map((plate) => (plate === on ? now : plate)), ...more]);
 }
 
+export async function misplaced(plates: Bed[]): Promise<Set<string>> {
+  const crowded = plates.flatMap(({ items }) =>
+    items.filter((a) => items.some((b) => a !== b && a.placement?.x === b.placement?.x)),
+  );
+  return new Set(crowded.map(({ id }) => id));
+}
+
 export function warm(): void {}
 
 export async function bestFaces(): Promise<Map<string, undefined>> {

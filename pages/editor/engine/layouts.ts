@@ -14,6 +14,8 @@ export interface Layout {
   closer: number;
 }
 
+const UNTURNED = { X: 0, Y: 0, Z: 0, W: 1 };
+
 const setOf = (plates: Bed[], pool = false) => ({
   beds: plates.map((plate) => engineBed(plate, pool, meshOf)),
 });
@@ -63,6 +65,21 @@ export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise
     keysOf(plates, items),
   );
   return layout(laid, plates, items);
+}
+
+/** The parts that lie on another one, or where none may, though they could be printed elsewhere. */
+export async function misplaced(plates: Bed[]): Promise<Set<string>> {
+  const beds = setOf(plates).beds.map(({ id, room, gap, color = "", items }) => ({
+    id,
+    room: { w: room.w, h: room.h, keepOut: room.keepOut ?? [] },
+    gap,
+    items: items.flatMap(({ place, rotation = UNTURNED, ...item }) =>
+      place && item.mesh ? { ...item, place, rotation, color: item.color ?? color } : [],
+    ),
+  }));
+  const { checked } = await run({ op: "check", set: { beds } }, keysOf(plates));
+  const { problems = {}, unfit = [] } = checked;
+  return new Set(Object.keys(problems).filter((id) => !unfit.includes(id)));
 }
 
 /** Has the engine read the plates' meshes ahead of the first layout. */
