@@ -80,5 +80,8 @@ test("a part that changes in Onshape is noticed within the hour, brought in when
   const answer = { id: question?.id ?? "", choice: "move", device: "Here" };
   await during(notices.answerNotification(answer));
   expect(quarn.beds.get("bed")?.items).toMatchObject([{ revisionNumber: 2 }]);
-  expect((await listed())[0]).toMatchObject({ state: "answered", answer: "move" });
+  expect((await listed()).map(({ state, answer }) => answer || state)).toEqual([
+    "move",
+    "withdrawn",
+  ]);
 });

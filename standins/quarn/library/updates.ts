@@ -20,6 +20,7 @@ import {
 } from "../../../protocol";
 import { plateOf } from "../beds/plates";
 import { setsOf } from "../beds/sets";
+import { withdraw } from "../notices/notifications";
 import { newsOf } from "../onshape/documents";
 import { madeAt } from "../onshape/edits";
 import type { Quarn } from "../quarn";
@@ -87,6 +88,10 @@ export async function updatePart(quarn: Quarn, entryId: string, bedIds: string[]
   const beds: MovedBed[] = [];
   for (const id of bedIds) beds.push(await moveBed(quarn, id, entryId, revision, by));
   const created = revision?.id !== before;
+  // That it has changed is no news any more.
+  quarn.change(() =>
+    withdraw(quarn, (notice) => notice.entryId === entryId && notice.kind === "update"),
+  );
   return { created, revision, beds, entry: checkUpdate(quarn, library.entry(entryId)) };
 }
 

@@ -16,6 +16,10 @@ import { sendingOf } from "./sending";
 /** A question nobody answers stops waiting after this long. */
 const EXPIRES_MS = 24 * 3_600_000;
 
+/** News closes so long after it was seen, or made when nobody looks. */
+const NEWS_SEEN_MS = 24 * 3_600_000;
+const NEWS_MS = 7 * 24 * 3_600_000;
+
 const KEPT = 200;
 
 const CHECK = /^quarn-(?:check|pause|ended)-/;
@@ -102,9 +106,14 @@ export function see(quarn: Quarn, ids: readonly string[]): void {
   }
 }
 
+const isOldNews = ({ kind, seenAt, createdAt }: Notification, now: number) =>
+  kind === "update" &&
+  (now - Number(createdAt) > NEWS_MS || (seenAt > 0n && now - Number(seenAt) > NEWS_SEEN_MS));
+
 export function expireOld(quarn: Quarn): void {
   const now = quarn.clock.now();
   quarn.change(() => {
+    withdraw(quarn, (notice) => isOldNews(notice, now));
     for (const notice of quarn.notifications.list()) {
       if (!isOpen(notice) || notice.kind === "update") continue;
       if (now - Number(notice.createdAt) < EXPIRES_MS) continue;
