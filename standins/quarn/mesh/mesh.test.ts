@@ -53,6 +53,47 @@ function gltf(): Uint8Array {
   return strToU8(JSON.stringify(file));
 }
 
+/** In centimetres, with y up; a camera and a picture on the part come along. */
+const fbx = `; FBX 7.4.0 project file
+FBXHeaderExtension:  {
+	FBXVersion: 7400
+}
+Objects:  {
+	Geometry: 1, "Geometry::", "Mesh" {
+		Vertices: *12 {
+			a: ${POINTS.flatMap(([x, y, z]) => [x / 10, z / 10, -y / 10]).join()}
+		}
+		PolygonVertexIndex: *12 {
+			a: ${FACES.flatMap(([a, b, c]) => [a, b, -1 - c]).join()}
+		}
+	}
+	Model: 2, "Model::Wedge", "Mesh" {
+	}
+	Model: 3, "Model::Camera", "Camera" {
+	}
+	NodeAttribute: 4, "NodeAttribute::", "Camera" {
+	}
+	Material: 5, "Material::", "" {
+		ShadingModel: "phong"
+	}
+	Texture: 6, "Texture::", "" {
+		FileName: "wood.png"
+	}
+	Video: 7, "Video::", "Clip" {
+		RelativeFilename: "wood.png"
+	}
+}
+Connections:  {
+	C: "OO",2,0
+	C: "OO",1,2
+	C: "OO",3,0
+	C: "OO",4,3
+	C: "OO",5,2
+	C: "OP",6,5, "DiffuseColor"
+	C: "OO",7,6
+}
+`;
+
 describe("reading part files", () => {
   const binary = writeStl(readStl(strToU8(textStl)));
   const miscounted = binary.slice();
@@ -65,6 +106,7 @@ describe("reading part files", () => {
     ["wedge.obj", strToU8(obj)],
     ["wedge.amf", strToU8(amf)],
     ["wedge.gltf", gltf()],
+    ["wedge.fbx", strToU8(fbx)],
   ])("reads the same shape from %s", async (name, bytes) => {
     const soup = await readPart(name, bytes);
     const { x, y, z } = sizeOf(soup);
