@@ -42,7 +42,7 @@ const MIB = 2 ** 20;
 /** Large files may take more. The time is what the processor works at it, however busy it is. */
 const limitsFor = (size: number): Limits => ({
   bytes: 1024 * MIB + 20 * size,
-  seconds: 30 + (2 * size) / MIB,
+  seconds: 60 + (2 * size) / MIB,
 });
 
 const TOO_MUCH = "it takes more time or memory than quarn gives to one file";
