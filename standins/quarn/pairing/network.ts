@@ -31,12 +31,14 @@ function refuse(response: ServerResponse, status: number, code: string, message:
 
 /** Lets in whoever has a token, or a code to get one with; nothing else of a request is read before. */
 function doorTo(inside: Server, access: Access): Server {
-  return createServer((request, response) => {
+  // A part may take long on its way, and only from those who are let in.
+  return createServer({ requestTimeout: 0 }, (request, response) => {
     const { method, url, headers } = request;
     if (method === "POST" && url === JOIN) {
       if (!(Number(headers["content-length"]) <= JOIN_BYTES))
         return refuse(response, 413, "resource_exhausted", "that is more than a code and a name");
-      request.setTimeout(JOIN_MS);
+      const late = setTimeout(() => request.destroy(), JOIN_MS);
+      request.once("close", () => clearTimeout(late));
     } else if (!access.allows(headers.authorization))
       return refuse(response, 401, "unauthenticated", "this computer is not joined to this quarn");
     inside.emit("request", request, response);
