@@ -6,7 +6,7 @@ import { createInterface } from "node:readline";
 import { chromium } from "playwright-core";
 import type { Figure } from "./figure";
 
-/** Single starts vary by a tenth, so each is compared with an empty window's right beside it. */
+/** Single starts vary by a tenth, so each is compared with another's right beside it. */
 const PAIRS = 21;
 
 const EMPTY_SHELL = `
@@ -28,14 +28,19 @@ function emptyApplication(root: string) {
 }
 
 /** From the start of the program until its window has drawn the first of its kind, in ms. */
-async function firstDrawn(kind: "words" | "picture", root: string, data: string): Promise<number> {
+async function firstDrawn(
+  kind: "words" | "picture",
+  root: string,
+  data: string,
+  seed = "empty",
+): Promise<number> {
   const started = Date.now();
   const program = spawn(
     process.execPath,
     [join(root, "build/desktop/main.cjs"), "--drive", "--data", data],
     {
       stdio: ["ignore", "pipe", "ignore"],
-      env: { ...process.env, QUARN_SIMULATION_SEED: "demo" },
+      env: { ...process.env, QUARN_SIMULATION_SEED: seed },
     },
   );
   try {
@@ -71,35 +76,51 @@ async function drawnAt(program: ChildProcess, kind: "words" | "picture"): Promis
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
 
-/** Starting quarn until it shows a printer, against starting an empty window. */
+type Start = () => Promise<number>;
+
+/** The usual time of a start, and how many times as long as the other's it is. */
+async function beside(start: Start, other: Start): Promise<{ ms: number; times: number }> {
+  // The first start of each makes its data.
+  await other();
+  await start();
+  const pairs: [number, number][] = [];
+  for (let pair = 0; pair < PAIRS; pair++) {
+    // Whoever comes second finds the files of the first still read: they take turns.
+    const early = pair % 2 ? await start() : 0;
+    const its = await other();
+    pairs.push([early || (await start()), its]);
+  }
+  return { ms: median(pairs.map(([ms]) => ms)), times: median(pairs.map(([ms, its]) => ms / its)) };
+}
+
+/** A new folder in which the application runs a quarn of its own. */
+function hosting(folder: string): string {
+  mkdirSync(folder);
+  writeFileSync(join(folder, "config.json"), "{}\n", { mode: 0o600 });
+  return folder;
+}
+
+/** Starting quarn until it shows a printer, against an empty window, and after a busy year. */
 export default async function measure(): Promise<Figure[]> {
   const folder = mkdtempSync(resolve("build/bench/start-"));
   try {
-    const empty = join(folder, "empty");
-    emptyApplication(empty);
-    const data = join(folder, "quarn-data");
-    mkdirSync(data);
-    writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600 });
-    const start = {
-      empty: () => firstDrawn("words", empty, join(folder, "empty-data")),
-      quarn: () => firstDrawn("picture", ".", data),
-    };
-    // The first start of each makes its data.
-    await start.empty();
-    await start.quarn();
-    const pairs: { empty: number; quarn: number }[] = [];
-    for (let pair = 0; pair < PAIRS; pair++) {
-      // Whoever comes second finds the files of the first still read: they take turns.
-      const [first, second] =
-        pair % 2 ? (["quarn", "empty"] as const) : (["empty", "quarn"] as const);
-      const times = { [first]: await start[first](), [second]: await start[second]() };
-      pairs.push(times as { empty: number; quarn: number });
-    }
-    const times = median(pairs.map(({ quarn, empty }) => quarn / empty));
-    const ms = median(pairs.map(({ quarn }) => quarn));
+    const root = join(folder, "empty");
+    emptyApplication(root);
+    const [demo, year] = [hosting(join(folder, "demo")), hosting(join(folder, "year"))];
+    const empty = () => firstDrawn("words", root, join(folder, "empty-data"));
+    const shown = () => firstDrawn("picture", ".", demo, "demo");
+    const large = () => firstDrawn("picture", ".", year, "large");
+    const first = await beside(shown, empty);
+    const later = await beside(large, shown);
     return [
-      { what: "start to the first picture of a printer", is: ms, unit: "ms" },
-      { what: "the same, beside an empty window", is: times, unit: "×", atMost: 1.3 },
+      { what: "start to the first picture of a printer", is: first.ms, unit: "ms" },
+      { what: "the same, beside an empty window", is: first.times, unit: "×", atMost: 1.3 },
+      {
+        what: "the same with 5,000 beds and 21,000 prints, beside without",
+        is: later.times,
+        unit: "×",
+        atMost: 1.2,
+      },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
