@@ -26,6 +26,7 @@ import { Clock } from "./clock";
 import { Access } from "./pairing/access";
 import type { Machine } from "./printers/machines";
 import { messages, plain, Records, sharing, type Table } from "./records";
+import { VERSION } from "./version";
 
 /** A value that is kept by name, such as the settings. */
 export interface Note<T> {
@@ -58,6 +59,7 @@ export class Quarn {
   isAccount = false;
   readonly #notes: Table<{ id: string; value: unknown }>;
   readonly #ends: (() => void)[] = [];
+  readonly #derivations: (() => void)[] = [];
 
   /** Every simulated printer, also those not added; `printers` holds what quarn knows of its own. */
   readonly machines;
@@ -139,6 +141,25 @@ export class Quarn {
     this.records.clear(["joined"]);
     this.note("identity", { id: "", name: "" }).value = { id, name };
     this.port.value = port;
+  }
+
+  /**
+   * Keeps what follows from other records, and is kept with them: that is worked out anew only for new
+   * records, after damage, and by another version of the program.
+   */
+  derive(name: string, work: () => void): void {
+    const by = this.note(`${name} by`, "");
+    const run = () =>
+      this.change(() => {
+        work();
+        by.value = VERSION;
+      });
+    this.#derivations.push(run);
+    if (by.value !== VERSION || this.records.damage) run();
+  }
+
+  deriveAll(): void {
+    for (const run of this.#derivations) run();
   }
 
   /** Assigning `value` keeps it; changing it in place does not. */

@@ -2,7 +2,14 @@ import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { FolderSchema, JobSchema, ListFoldersResponseSchema } from "../../protocol";
+import {
+  FolderSchema,
+  type Job,
+  JobSchema,
+  JobState,
+  ListFoldersResponseSchema,
+  SliceSummarySchema,
+} from "../../protocol";
 import { encode } from "./keeping/frames";
 import { messages, plain, Records, sharing } from "./records";
 import { testFolder } from "./test-quarn";
@@ -173,6 +180,34 @@ test("kept messages are answered as if they were written anew", () => {
   });
   expect(fromBinary(ListFoldersResponseSchema, answer).folders).toEqual(list);
   expect(folders.asKept(1, [])).toEqual([]);
+  records.close();
+});
+
+test("records of an earlier run are found by a field, and share what they shared", () => {
+  const path = join(testFolder(), "records");
+  const jobs = (records: Records) => records.table("jobs", sharing(JobSchema, "slice"));
+  const first = new Records(path);
+  const kept = jobs(first);
+  const slice = create(SliceSummarySchema, { model: "A1", grams: 12.5 });
+  const { PRINTING, QUEUED } = JobState;
+  for (const [id, bedId, state] of [
+    ["a", "one", PRINTING],
+    ["b", "two", QUEUED],
+    ["c", "one", QUEUED],
+  ] as const)
+    kept.put(create(JobSchema, { id, bedId, state, slice, printerName: "Rowan" }));
+  first.tidy();
+  first.close();
+  const records = new Records(path);
+  const table = jobs(records);
+  const ids = (found: { id: string }[]) => found.map(({ id }) => id).join("");
+  expect([ids(table.by("bedId", "one")), ids(table.where("state", QUEUED))]).toEqual(["ac", "bc"]);
+  const [a, b] = table.list() as [Job, Job];
+  expect(a).toMatchObject({ slice, printerName: "Rowan" });
+  expect(a.slice).toBe(b.slice);
+  table.put(create(JobSchema, { ...b, bedId: "one" }));
+  table.delete("a");
+  expect([ids(table.by("bedId", "one")), ids(table.by("bedId", "two"))]).toEqual(["cb", ""]);
   records.close();
 });
 

@@ -1,4 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { setImmediate } from "node:timers/promises";
+import { crc32 } from "node:zlib";
 import {
   create,
   type DescMessage,
@@ -6,11 +8,14 @@ import {
   fromJson,
   type JsonObject,
   type MessageShape,
+  mergeFromBinary,
+  ScalarType,
   toBinary,
   toJson,
   type UnknownField,
 } from "@bufbuild/protobuf";
 import {
+  BinaryReader,
   BinaryWriter,
   configureTextEncoding,
   getTextEncoding,
@@ -18,6 +23,7 @@ import {
 } from "@bufbuild/protobuf/wire";
 import type { Kept } from "./keeping/frames";
 import { type Damage, Journal } from "./keeping/journal";
+import { type KeptTable, tablesIn } from "./keeping/kept-table";
 import { sentenceOf, unkept } from "./refusals";
 
 // Node writes short texts ten times as fast in its own way.
@@ -28,6 +34,8 @@ interface Form<T> {
   id(record: T): string;
   encode(record: T): Uint8Array;
   decode(bytes: Uint8Array): T;
+  /** A single text or number of a record, without decoding the rest. */
+  peek?(bytes: Uint8Array, field: string): string | number;
 }
 
 /** Records that are messages of the protocol. */
@@ -39,6 +47,19 @@ export function messages<S extends DescMessage>(
     id,
     encode: (record) => toBinary(schema, record),
     decode: (bytes) => fromBinary(schema, bytes),
+    peek: (bytes, name) => {
+      const field = schema.field[name];
+      const isText = field?.scalar === ScalarType.STRING;
+      const reader = new BinaryReader(bytes);
+      while (field && reader.pos < reader.len) {
+        const [no, type] = reader.tag();
+        if (no === field.number) return isText ? reader.string() : reader.int32();
+        // They are written in the order of their numbers.
+        if (no > field.number) break;
+        reader.skip(type, no);
+      }
+      return isText ? "" : 0;
+    },
   };
 }
 
@@ -62,11 +83,35 @@ export function sharing<S extends DescMessage>(
   const known = new WeakMap<object, Uint8Array<ArrayBuffer>>();
   const written = (name: string, value: object) => {
     const bytes = known.get(value) ?? toBinary(schema, create(schema, { [name]: value } as never));
-    known.set(value, bytes);
+    if (typeof value === "object") known.set(value, bytes);
     return bytes;
+  };
+  /** What was decoded, by the checksum of its bytes: the records of an earlier run share it again. */
+  const decoded = new Map<number, { bytes: Uint8Array; value: object }>();
+  const read = (bytes: Uint8Array) => {
+    const sum = crc32(bytes);
+    const same = decoded.get(sum);
+    if (same && Buffer.compare(same.bytes, bytes) === 0) return same.value;
+    const value = (fromBinary(schema, bytes) as unknown as Fields)[first] ?? {};
+    known.set(value, new Uint8Array(bytes));
+    decoded.set(sum, { bytes, value });
+    return value;
   };
   return {
     ...messages(schema, id),
+    decode: (bytes) => {
+      const reader = new BinaryReader(bytes);
+      while (reader.pos < reader.len) {
+        const start = reader.pos;
+        const [no, type] = reader.tag();
+        reader.skip(type, no);
+        if (no !== from) continue;
+        const record = fromBinary(schema, bytes.subarray(0, start));
+        Object.assign(record, { [first]: read(bytes.subarray(start, reader.pos)) });
+        return mergeFromBinary(schema, record, bytes.subarray(reader.pos));
+      }
+      return fromBinary(schema, bytes);
+    },
     encode: (record) => {
       const parts = [toBinary(schema, { ...record, ...without })];
       for (const name of shared) {
@@ -97,9 +142,13 @@ export function withFields<S extends DescMessage>(
   return fromJson(schema, { ...(toJson(schema, record) as JsonObject), ...fields });
 }
 
+/** As many records are read in a few milliseconds. */
+const AT_ONCE = 200;
+
 interface Row<T> {
   record: T;
   bytes: Uint8Array;
+  peek?(field: keyof T & string): unknown;
 }
 
 /** A row from before this start. Few are looked at soon, so each is decoded when it first is. */
@@ -121,11 +170,28 @@ class KeptRow<T> implements Row<T> {
     return this.#record;
   }
 
+  peek(field: keyof T & string): unknown {
+    const { peek } = this.#form;
+    if (this.#record) return this.#record[field];
+    try {
+      return peek ? peek(this.bytes, field) : this.record[field];
+    } catch {
+      // Whoever asks for all of it finds out.
+      return undefined;
+    }
+  }
+
   #decode(): T {
     const record = this.#form.decode(this.bytes);
     if (this.#form.id(record) !== this.#id) throw new Error("it is another record");
     return record;
   }
+}
+
+function addTo(ids: Map<unknown, Set<string>>, value: unknown, id: string): void {
+  const known = ids.get(value);
+  if (known) known.add(id);
+  else ids.set(value, new Set([id]));
 }
 
 type Heard<T> = (now: T | undefined, was: T | undefined) => void;
@@ -138,18 +204,46 @@ export class Table<T> {
   readonly name: string;
   readonly form: Form<T>;
   readonly heard: Heard<T>;
-  readonly rows = new Map<string, Row<T>>();
   readonly #records: Records;
+  /** What was kept of it, until somebody asks for it. */
+  #kept: KeptTable | undefined;
+  #rows = new Map<string, Row<T>>();
+  /** By field, the ids of the records that have or had a value in it. */
+  readonly #ids = new Map<keyof T & string, Map<unknown, Set<string>>>();
 
-  constructor(records: Records, name: string, form: Form<T>, heard: Heard<T>) {
+  constructor(
+    records: Records,
+    name: string,
+    form: Form<T>,
+    heard: Heard<T>,
+    kept: KeptTable | undefined,
+  ) {
     this.#records = records;
+    this.#kept = kept;
     this.name = name;
     this.form = form;
     this.heard = heard;
   }
 
+  get rows(): Map<string, Row<T>> {
+    if (!this.#kept) return this.#rows;
+    const kept = this.#kept;
+    this.#kept = undefined;
+    kept.read(({ id, bytes }) => {
+      if (bytes) this.#rows.set(id, new KeptRow(id, bytes, this.form));
+      else this.#rows.delete(id);
+    });
+    return this.#rows;
+  }
+
   get size(): number {
     return this.rows.size;
+  }
+
+  /** Everything in it, to be written down. */
+  *written(): Generator<Kept> {
+    if (this.#kept) yield* this.#kept.changes;
+    else for (const [id, { bytes }] of this.#rows) yield { table: this.name, id, bytes };
   }
 
   get(id: string): T | undefined {
@@ -181,6 +275,40 @@ export class Table<T> {
     return all;
   }
 
+  /** Every record, with others' calls answered in between. */
+  async *unhurried(): AsyncGenerator<T> {
+    let count = 0;
+    for (const id of [...this.rows.keys()]) {
+      if (++count % AT_ONCE === 0) await setImmediate();
+      const record = this.get(id);
+      if (record !== undefined) yield record;
+    }
+  }
+
+  /** A text or number of every record, by its id. Thousands of them need not be decoded for that. */
+  *each<K extends keyof T & string>(field: K): Generator<[string, T[K]]> {
+    for (const [id, row] of this.rows)
+      yield [id, (row.peek ? row.peek(field) : row.record[field]) as T[K]];
+  }
+
+  /** Those whose `field` has this value. */
+  where<K extends keyof T & string>(field: K, value: T[K] & (string | number)): T[] {
+    const ids = Array.from(this.each(field), ([id, its]) => (its === value ? id : ""));
+    return ids.flatMap((id) => (id && this.get(id)) || []);
+  }
+
+  /** The same, for what is asked again and again: it looks at all records only the first time. */
+  by<K extends keyof T & string>(field: K, value: T[K] & string): T[] {
+    let ids = this.#ids.get(field);
+    if (!ids) {
+      ids = new Map();
+      this.#ids.set(field, ids);
+      for (const [id, its] of this.each(field)) addTo(ids, its, id);
+    }
+    const records = [...(ids.get(value) ?? [])].flatMap((id) => this.get(id) ?? []);
+    return records.filter((record) => record[field] === value);
+  }
+
   /**
    * Records as field `no` of a message that is answered in the binary form, which they are kept in:
    * thousands of them need not be written anew.
@@ -205,6 +333,7 @@ export class Table<T> {
     this.#records.change(() => {
       this.#records.noteOld(this, id, was);
       this.rows.set(id, { record, bytes });
+      for (const [field, ids] of this.#ids) addTo(ids, record[field], id);
     });
     return record;
   }
@@ -235,10 +364,34 @@ function forgetUnchanged(old: Old): void {
   }
 }
 
+/** What was touched since a follower last ran, and how it was then. */
+export class Touched {
+  // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
+  readonly #rows = new Map<string, Map<string, Row<any> | undefined>>();
+
+  get isEmpty(): boolean {
+    return this.#rows.size === 0;
+  }
+
+  note<T>({ name }: Table<T>, id: string, row: Row<T> | undefined): void {
+    const rows = this.#rows.get(name) ?? new Map();
+    this.#rows.set(name, rows);
+    if (!rows.has(id)) rows.set(id, row);
+  }
+
+  has(table: string): boolean {
+    return this.#rows.has(table);
+  }
+
+  of<T>(table: Table<T>): { now: T | undefined; was: T | undefined }[] {
+    const rows: Iterable<[string, Row<T> | undefined]> = this.#rows.get(table.name) ?? [];
+    return Array.from(rows, ([id, row]) => ({ now: table.get(id), was: row?.record }));
+  }
+}
+
 interface Follower {
-  run(touched: ReadonlySet<string>): void;
-  /** The tables that were touched since it last ran. */
-  touched: Set<string>;
+  run(touched: Touched): void;
+  touched: Touched;
 }
 
 /**
@@ -253,7 +406,8 @@ export class Records {
   readonly #owed = new Map<string, Set<string>>();
   /** The call that a change belongs to, also after it has waited for something. */
   readonly #call = new AsyncLocalStorage<{ hasChanged: boolean; isOver: boolean }>();
-  readonly #found = new Map<string, Map<string, Uint8Array>>();
+  /** What was kept of tables that nobody has asked for yet. */
+  readonly #found: Map<string, KeptTable>;
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #tables = new Map<string, Table<any>>();
   #old: Old | undefined;
@@ -268,38 +422,31 @@ export class Records {
     this.#journal = journal;
     this.damage = damage;
     this.#done = done;
-    for (const { table, id, bytes } of changes.flat()) {
-      const rows = this.#found.get(table) ?? new Map<string, Uint8Array>();
-      this.#found.set(table, rows);
-      if (bytes) rows.set(id, bytes);
-      else rows.delete(id);
-    }
+    this.#found = tablesIn(changes);
   }
 
   /** `heard` is told of each record that changed, after it was written. */
   table<T>(name: string, form: Form<T>, heard: Heard<T> = () => {}): Table<T> {
-    const table = new Table(this, name, form, heard);
-    for (const [id, bytes] of this.#found.get(name) ?? [])
-      table.rows.set(id, new KeptRow(id, bytes, form));
+    const table = new Table(this, name, form, heard, this.#found.get(name));
     this.#found.delete(name);
     this.#tables.set(name, table);
     return table;
   }
 
   /**
-   * Runs at the end of every change, still inside it, with the names of the tables it touched: the
-   * place to bring records up to date that follow from others. It runs again when another follower
+   * Runs at the end of every change, still inside it, with what it touched: the place to bring records
+   * up to date that follow from others. It runs again when another follower
    * touches more, but not for what it touches itself.
    */
   follow(run: Follower["run"]): void {
-    this.#followers.push({ run, touched: new Set() });
+    this.#followers.push({ run, touched: new Touched() });
   }
 
   #runFollowers(): void {
-    const isBehind = ({ touched }: Follower) => touched.size > 0;
+    const isBehind = ({ touched }: Follower) => !touched.isEmpty;
     for (let next = this.#followers.find(isBehind); next; next = this.#followers.find(isBehind)) {
       next.run(next.touched);
-      next.touched = new Set();
+      next.touched = new Touched();
     }
   }
 
@@ -363,7 +510,7 @@ export class Records {
       }
       throw error;
     } finally {
-      for (const follower of this.#followers) follower.touched = new Set();
+      for (const follower of this.#followers) follower.touched = new Touched();
       this.#old = undefined;
     }
     for (const [table, rows] of old)
@@ -399,10 +546,8 @@ export class Records {
   /** Writes only what still holds. */
   tidy(): void {
     const everything = function* (this: Records): Generator<Kept> {
-      for (const [table, rows] of this.#found)
-        for (const [id, bytes] of rows) yield { table, id, bytes };
-      for (const [name, table] of this.#tables)
-        for (const [id, row] of table.rows) yield { table: name, id, bytes: row.bytes };
+      for (const { changes } of this.#found.values()) yield* changes;
+      for (const table of this.#tables.values()) yield* table.written();
     };
     this.#journal.rewrite(everything.call(this));
     this.#owed.clear();
@@ -410,6 +555,11 @@ export class Records {
 
   close(): void {
     this.#isClosed = true;
+    try {
+      if (this.#journal.isLong) this.tidy();
+    } catch (error) {
+      console.error(`the records could not be written anew: ${error}`);
+    }
     this.#journal.close();
   }
 
@@ -424,7 +574,7 @@ export class Records {
     const rows = this.#old?.get(table) ?? new Map();
     this.#old?.set(table, rows);
     if (!rows.has(id)) rows.set(id, row);
-    for (const { touched } of this.#followers) touched.add(table.name);
+    for (const { touched } of this.#followers) touched.note(table, id, row);
   }
 
   #write(old: Old): void {

@@ -22,6 +22,7 @@ export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
     await quarn.records.renew(async () => {
       quarn.clear();
       for (const feature of FEATURES) await feature.seed?.(quarn, seed);
+      quarn.deriveAll();
       seedOf(quarn).value = seed;
     });
   } finally {

@@ -12,45 +12,36 @@ export function followPrints(quarn: Quarn): void {
     "started versions",
     plain<{ id: string; version: number; sliceId: string }>(),
   );
-  const bringUpToDate = () => {
-    const prints = new Map<string, Job[]>();
-    for (const job of quarn.jobs.list()) {
-      if (!job.bedId) continue;
-      const known = prints.get(job.bedId);
-      if (known) known.push(job);
-      else prints.set(job.bedId, [job]);
-    }
-    for (const bed of quarn.beds.list()) {
-      const jobs = prints.get(bed.id) ?? [];
-      const running = jobs.filter(({ state }) => UNDER_WAY.has(state));
-      const { version, sliceId } = bed;
-      for (const { id } of running) if (!started.has(id)) started.put({ id, version, sliceId });
-      // A change of another bed of the set gives this one a new version too, and no new slice.
-      const isChanged = (from: string) => bed.stale || from !== sliceId;
-      const earlier = running
-        .flatMap(({ id }) => started.get(id) ?? [])
-        .find((from) => from.version < version && isChanged(from.sliceId))?.version;
-      const now = {
-        state: stateOf(jobs, running.length > 0),
-        queued: jobs.filter(({ state }) => state === JobState.QUEUED).length,
-        printed: jobs.filter(({ state }) => state === JobState.SUCCEEDED).length,
-        printingEarlier: earlier !== undefined,
-        printingVersion: earlier ?? 0,
-      };
-      const same = (Object.keys(now) as (keyof typeof now)[]).every((key) => bed[key] === now[key]);
-      if (!same) quarn.beds.put({ ...bed, ...now } as Bed);
-    }
+  const bringUpToDate = (bed: Bed) => {
+    const jobs = quarn.jobs.by("bedId", bed.id);
+    const running = jobs.filter(({ state }) => UNDER_WAY.has(state));
+    const { version, sliceId } = bed;
+    for (const { id } of running) if (!started.has(id)) started.put({ id, version, sliceId });
+    // A change of another bed of the set gives this one a new version too, and no new slice.
+    const isChanged = (from: string) => bed.stale || from !== sliceId;
+    const earlier = running
+      .flatMap(({ id }) => started.get(id) ?? [])
+      .find((from) => from.version < version && isChanged(from.sliceId))?.version;
+    const now = {
+      state: stateOf(jobs, running.length > 0),
+      queued: jobs.filter(({ state }) => state === JobState.QUEUED).length,
+      printed: jobs.filter(({ state }) => state === JobState.SUCCEEDED).length,
+      printingEarlier: earlier !== undefined,
+      printingVersion: earlier ?? 0,
+    };
+    const same = (Object.keys(now) as (keyof typeof now)[]).every((key) => bed[key] === now[key]);
+    if (!same) quarn.beds.put({ ...bed, ...now } as Bed);
   };
-  /** Changes whenever a print comes, goes or enters another state, not as it moves on. */
-  const printsNow = () =>
-    quarn.jobs.list().reduce((hash, { state }) => (Math.imul(hash, 31) + state) | 0, 17);
-  let known = printsNow();
-  quarn.change(bringUpToDate);
+  quarn.derive("bed states", () => quarn.beds.list().forEach(bringUpToDate));
   quarn.records.follow((touched) => {
-    const now = touched.has("jobs") ? printsNow() : known;
-    if (now === known && !touched.has("beds")) return;
-    known = now;
-    bringUpToDate();
+    const ids = new Set(touched.of(quarn.beds).map(({ now }) => now?.id));
+    // Not as a print moves on.
+    for (const { now, was } of touched.of(quarn.jobs))
+      if (now?.state !== was?.state) ids.add((now ?? was)?.bedId);
+    for (const id of ids) {
+      const bed = quarn.beds.get(id ?? "");
+      if (bed) bringUpToDate(bed);
+    }
   });
 }
 

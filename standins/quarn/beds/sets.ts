@@ -227,7 +227,7 @@ class Sets {
   /** Deletes a bed with its queued prints. */
   #remove(bed: Bed): void {
     const { jobs, beds } = this.#quarn;
-    const prints = jobs.list().filter(({ bedId }) => bedId === bed.id);
+    const prints = jobs.by("bedId", bed.id);
     if (prints.some(({ state }) => UNDER_WAY.has(state)))
       throw refusal(`${bed.title} is printing: delete it once its print has ended`);
     for (const { id, state } of prints) if (state === JobState.QUEUED) jobs.delete(id);

@@ -7,6 +7,9 @@ export interface Kept {
   bytes: Uint8Array | undefined;
 }
 
+/** Whole frames of one table, whose name is its id: read once that table is asked for. */
+export const BUNDLE = "bundle";
+
 /** A frame's length and checksum, each in four bytes. */
 const HEAD = 8;
 /** The lengths of a change's table, id and bytes. */
@@ -34,19 +37,41 @@ export function encode(changes: Kept[]): Buffer {
   return frame;
 }
 
-function decode(body: Buffer): Kept[] {
-  const changes: Kept[] = [];
-  let at = 0;
-  const take = (length: number) => {
-    at += length;
-    return body.subarray(at - length, at);
+function decode(bytes: Buffer, from: number, end: number, changes: Kept[]): void {
+  let at = from;
+  const text = () => {
+    const start = at + 4;
+    at = start + bytes.readUInt32LE(at);
+    return bytes.toString("utf8", start, at);
   };
-  const number = () => take(4).readUInt32LE();
-  while (at < body.length) {
-    const table = take(number()).toString();
-    const id = take(number()).toString();
-    const length = number();
-    changes.push({ table, id, bytes: length === GONE ? undefined : new Uint8Array(take(length)) });
+  while (at < end) {
+    const table = text();
+    const id = text();
+    const length = bytes.readUInt32LE(at);
+    at += 4;
+    if (length === GONE) {
+      changes.push({ table, id, bytes: undefined });
+    } else {
+      // Views of the whole, since thousands of copies take their time.
+      const own = new Uint8Array(bytes.buffer, bytes.byteOffset + at, length);
+      changes.push({ table, id, bytes: own });
+      at += length;
+    }
+  }
+}
+
+/** Wraps frames of one table into one, which is checked and skipped as a whole. */
+export const bundle = (table: string, frames: Buffer[]): Buffer =>
+  encode([{ table: BUNDLE, id: table, bytes: Buffer.concat(frames) }]);
+
+/** What stands in a bundle, which was checked already. */
+export function unbundle({ buffer, byteOffset, length }: Uint8Array): Kept[] {
+  const bytes = Buffer.from(buffer, byteOffset, length);
+  const changes: Kept[] = [];
+  for (let at = 0; at < length; ) {
+    const end = at + HEAD + bytes.readUInt32LE(at);
+    decode(bytes, at + HEAD, end, changes);
+    at = end;
   }
   return changes;
 }
@@ -82,21 +107,18 @@ function nextWhole(bytes: Buffer, from: number): number | undefined {
 }
 
 /**
- * Reads every whole frame. What a crash left half written at the end is no damage: nobody was told
- * that it was kept. `size` is where the readable part ends.
+ * Reads every whole frame; of a damaged bundle, those in it that still are. What a crash left half
+ * written at the end is no damage: nobody was told that it was kept. `size` is where the readable part
+ * ends.
  */
-export function readFrames(bytes: Buffer): {
-  changes: Kept[][];
-  isDamaged: boolean;
-  size: number;
-} {
-  const changes: Kept[][] = [];
+export function readFrames(bytes: Buffer): { changes: Kept[]; isDamaged: boolean; size: number } {
+  const changes: Kept[] = [];
   let isDamaged = false;
   let at = 0;
   while (at < bytes.length) {
     const end = endAt(bytes, at);
     if (isWhole(bytes, at, end)) {
-      changes.push(decode(bytes.subarray(at + HEAD, end)));
+      decode(bytes, at + HEAD, end, changes);
       at = end;
       continue;
     }

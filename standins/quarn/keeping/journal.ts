@@ -15,13 +15,19 @@ import {
 } from "node:fs";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
-import { encode, type Kept, readFrames } from "./frames";
+import { BUNDLE, bundle, encode, type Kept, readFrames } from "./frames";
 import { SafeSize } from "./safe-size";
 
 const sync = promisify(fdatasync);
 
+const MB = 1024 * 1024;
+
 /** As much of what no longer holds may always stay. */
-const SPARE = 16 * 1024 * 1024;
+const SPARE = 16 * MB;
+/** More than this, appended since it was last written anew, would hold up the next start. */
+const APPENDED = 4 * MB;
+/** Skipped as a whole, and small enough to be put together in memory. */
+const BUNDLED = MB / 2;
 
 /** Writes all of it: a single write may take less. */
 function write(file: number, bytes: Uint8Array): void {
@@ -72,6 +78,8 @@ export class Journal {
   readonly #safeSize: SafeSize;
   #file: number;
   #size: number;
+  /** How much of it was written when it was last written anew. */
+  #base: number;
   /** The size at which it is worth writing anew. */
   #limit: number;
   /** How many changes were appended, and how many of them are safe from a power cut. */
@@ -79,25 +87,28 @@ export class Journal {
   #safe = 0;
   #syncing: Promise<void> | undefined;
 
-  private constructor(path: string, safeSize: SafeSize, size: number) {
+  private constructor(path: string, safeSize: SafeSize, size: number, base: number) {
     this.#path = path;
     this.#safeSize = safeSize;
     this.#file = openSync(path, "a", 0o600);
     this.#size = size;
-    this.#limit = SPARE;
+    this.#base = base;
+    this.#limit = 2 * base + SPARE;
   }
 
   /** A damaged journal goes on with what could be read. */
   static open(path: string): {
     journal: Journal;
-    changes: Kept[][];
+    changes: Kept[];
     damage: Damage | undefined;
   } {
     const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
     const { changes, isDamaged, size } = readFrames(bytes);
     const safeSize = new SafeSize(`${path}.size`);
     const isShort = size < safeSize.read();
-    const journal = new Journal(path, safeSize, bytes.length);
+    const bundled = changes.map(({ table, bytes }) => (table === BUNDLE && bytes?.length) || 0);
+    const base = bundled.reduce((sum, length) => sum + length, 0);
+    const journal = new Journal(path, safeSize, bytes.length, base);
     if (isShort && bytes.length === 0) return { journal, changes, damage: "gone" };
     if (isDamaged || isShort) return { journal, changes, damage: { aside: journal.setAside() } };
     if (size < bytes.length) journal.#cut(size);
@@ -166,6 +177,12 @@ export class Journal {
     return this.#size > this.#limit;
   }
 
+  /** Whether the next start would read much of what no longer holds. */
+  get isLong(): boolean {
+    return this.#size - this.#base > APPENDED;
+  }
+
+  /** `everything` comes table by table. */
   rewrite(everything: Iterable<Kept>): void {
     const fresh = `${this.#path}.new`;
     let size = 0;
@@ -184,6 +201,7 @@ export class Journal {
       renameSync(fresh, this.#path);
       syncFolder(dirname(this.#path));
       this.#size = size;
+      this.#base = size;
       this.#safe = this.#appended;
     } finally {
       this.#file = openSync(this.#path, "a", 0o600);
@@ -195,16 +213,31 @@ export class Journal {
   #writeAll(path: string, everything: Iterable<Kept>): number {
     const file = openSync(path, "w", 0o600);
     let size = 0;
-    let frames: Buffer[] = [];
-    const flush = () => {
-      const bytes = Buffer.concat(frames);
+    const put = (bytes: Buffer) => {
       write(file, bytes);
       size += bytes.length;
+    };
+    let table = "";
+    let frames: Buffer[] = [];
+    let length = 0;
+    const flush = () => {
+      if (frames.length) put(bundle(table, frames));
       frames = [];
+      length = 0;
     };
     try {
-      // Each in a frame of its own, so that damage takes no others along.
-      for (const kept of everything) if (frames.push(encode([kept])) === 1000) flush();
+      for (const kept of everything) {
+        if (kept.table !== table || length > BUNDLED) flush();
+        table = kept.table;
+        // Each in a frame of its own, so that damage takes no others along.
+        const frame = encode([kept]);
+        if (table === BUNDLE) {
+          put(frame);
+          continue;
+        }
+        frames.push(frame);
+        length += frame.length;
+      }
       flush();
       fsyncSync(file);
     } finally {

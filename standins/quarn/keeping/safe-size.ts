@@ -17,7 +17,7 @@ export class SafeSize {
   read(): number {
     const bytes = written(0);
     const length = readSync(this.#file, bytes, 0, bytes.length, 0);
-    return Number(readFrames(bytes.subarray(0, length)).changes[0]?.[0]?.id ?? 0);
+    return Number(readFrames(bytes.subarray(0, length)).changes[0]?.id ?? 0);
   }
 
   note(size: number): void {

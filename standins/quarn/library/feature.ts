@@ -1,6 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import {
   DeriveState,
+  type Job,
   JobState,
   LibraryService,
   ListEntriesResponseSchema,
@@ -47,31 +48,45 @@ function readAgain(quarn: Quarn, entryId: string): void {
 const printsOf = (quarn: Quarn, entryId: string) =>
   listJobs(quarn, { entryId, printerId: "", states: [], text: "", limit: 0, before: 0n }).jobs;
 
+const isDone = (job?: Job) => job?.state === JobState.SUCCEEDED;
+
+const partsOf = (quarn: Quarn, { id }: Job) =>
+  filesOf(quarn)
+    .of(id)
+    .sources.map(({ entry }) => entry?.id ?? "");
+
+function countAll(quarn: Quarn): void {
+  const prints = new Map<string, { count: number; last: bigint }>();
+  for (const job of quarn.jobs.where("state", JobState.SUCCEEDED)) {
+    for (const part of partsOf(quarn, job)) {
+      const one = prints.get(part) ?? { count: 0, last: 0n };
+      one.count += 1;
+      if (job.endedAt > one.last) one.last = job.endedAt;
+      prints.set(part, one);
+    }
+  }
+  for (const entry of quarn.entries.list()) {
+    const { count: printCount = 0, last: lastPrintedAt = 0n } = prints.get(entry.id) ?? {};
+    quarn.entries.put({ ...entry, printCount, lastPrintedAt });
+  }
+}
+
 /** Keeps how often each part was printed true. */
 function countPrints(quarn: Quarn): void {
-  let known = -1;
-  const count = () => {
-    const done = quarn.jobs.list().filter(({ state }) => state === JobState.SUCCEEDED);
-    if (done.length === known) return;
-    known = done.length;
-    const prints = new Map<string, { count: number; last: bigint }>();
-    for (const { id, endedAt } of done) {
-      for (const { entry } of filesOf(quarn).of(id).sources) {
-        const one = prints.get(entry?.id ?? "") ?? { count: 0, last: 0n };
-        one.count += 1;
-        if (endedAt > one.last) one.last = endedAt;
-        prints.set(entry?.id ?? "", one);
+  quarn.derive("prints of parts", () => countAll(quarn));
+  quarn.records.follow((touched) => {
+    const changes = touched.of(quarn.jobs);
+    // Which print was the last but one is kept nowhere.
+    if (changes.some(({ now, was }) => isDone(was) && !isDone(now))) return countAll(quarn);
+    for (const { now: job, was } of changes) {
+      if (!job || !isDone(job) || isDone(was)) continue;
+      for (const part of partsOf(quarn, job)) {
+        const entry = quarn.entries.get(part);
+        if (!entry) continue;
+        const printCount = entry.printCount + 1;
+        quarn.entries.put({ ...entry, printCount, lastPrintedAt: job.endedAt });
       }
     }
-    for (const entry of quarn.entries.list()) {
-      const { count: printCount = 0, last: lastPrintedAt = 0n } = prints.get(entry.id) ?? {};
-      quarn.entries.put({ ...entry, printCount, lastPrintedAt });
-    }
-  };
-  // Counts from before this start are as true as the prints they were kept with.
-  if (!quarn.entries.list().some(({ printCount }) => printCount)) quarn.change(count);
-  quarn.records.follow((touched) => {
-    if (touched.has("jobs")) count();
   });
 }
 

@@ -57,8 +57,8 @@ export function bedsWith(quarn: Quarn, entryId: string): PartBed[] {
       const copies = copiesOn(bed, entryId);
       const revisionNumber = Math.min(...copies.map((item) => item.revisionNumber));
       const printed = quarn.jobs
-        .list()
-        .filter(({ bedId, state }) => bedId === bed.id && state === JobState.SUCCEEDED);
+        .by("bedId", bed.id)
+        .filter(({ state }) => state === JobState.SUCCEEDED);
       return create(PartBedSchema, {
         bedId: bed.id,
         title: bed.title,

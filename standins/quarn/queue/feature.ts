@@ -33,7 +33,7 @@ export const queue: Feature = {
     serve(QueueService, (quarn) => ({
       listQueue: () => {
         const { ready, later } = queued(quarn);
-        const starting = quarn.jobs.list().filter(({ state }) => state === JobState.STARTING);
+        const starting = quarn.jobs.where("state", JobState.STARTING);
         return { jobs: [...starting, ...ready, ...later].map((job) => shown(quarn, job)) };
       },
       enqueue: (asked) => {

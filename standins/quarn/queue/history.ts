@@ -94,9 +94,7 @@ export function getJob(quarn: Quarn, id: string): GetJobResponse {
   const library = libraryOf(quarn);
   const bed = quarn.beds.get(job.bedId);
   const first = files.firstTry(id);
-  const tries = quarn.jobs
-    .list()
-    .filter((one) => one.bedId === job.bedId && files.firstTry(one.id) === first);
+  const tries = quarn.jobs.by("bedId", job.bedId).filter((one) => files.firstTry(one.id) === first);
   return {
     ...kept,
     job: shown(quarn, job),

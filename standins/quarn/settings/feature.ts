@@ -92,8 +92,8 @@ export const settings: Feature = {
         await checkRegistry(quarn);
         return askedAgain(quarn);
       },
-      getStorage: () => ({
-        storage: shown(quarn, "storage", StorageReportSchema, storageOf(quarn).report()),
+      getStorage: async () => ({
+        storage: shown(quarn, "storage", StorageReportSchema, await storageOf(quarn).report()),
       }),
       moveStorage: ({ folder }) => {
         storageOf(quarn).moveTo(folder);

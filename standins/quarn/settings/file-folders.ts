@@ -17,13 +17,15 @@ function namesIn(folder: string): string[] {
 
 const groupsIn = (folder: string) => namesIn(folder).filter((name) => GROUP.test(name));
 
-/** The hashes of its files. */
-export function filesIn(folder: string): string[] {
-  return groupsIn(folder)
-    .flatMap((group) => namesIn(join(folder, group)).filter((name) => name.startsWith(group)))
-    .filter((name) => SHA256.test(name))
-    .sort();
+/** The hashes of its files, a few hundredths at a time. */
+export function* filesByGroup(folder: string): Generator<string[]> {
+  for (const group of groupsIn(folder))
+    yield namesIn(join(folder, group)).filter(
+      (name) => name.startsWith(group) && SHA256.test(name),
+    );
 }
+
+export const filesIn = (folder: string): string[] => [...filesByGroup(folder)].flat().sort();
 
 function realPath(path: string): string {
   try {

@@ -1,13 +1,12 @@
 import { existsSync, mkdirSync, statfsSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
-import { StorageKind, Topic } from "../../../protocol";
+import { Topic } from "../../../protocol";
 import { driveOf } from "../blobs";
-import { libraryOf } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { filesOf } from "../queue/prints-kept";
 import { found, invalid, refusal } from "../refusals";
 import { filesIn, isWithin, moveChecked, removeEmpty, samePlace } from "./file-folders";
+import { usesOf } from "./storage-uses";
 
 const INSIDE = "quarn files";
 
@@ -38,6 +37,7 @@ class Storage {
   readonly #own: string;
   readonly #place;
   #move: Move | undefined;
+  #counting: ReturnType<typeof usesOf> | undefined;
   #toldAt = 0;
   #ended = false;
 
@@ -65,9 +65,13 @@ class Storage {
     });
   }
 
-  report() {
+  async report() {
     const { blobs, isAccount } = this.#quarn;
-    const uses = this.#uses();
+    // Whoever asks meanwhile gets the same count.
+    this.#counting ??= usesOf(this.#quarn).finally(() => {
+      this.#counting = undefined;
+    });
+    const uses = await this.#counting;
     const move = this.#move && {
       from: this.#move.from,
       doneBytes: BigInt(this.#move.doneBytes),
@@ -212,36 +216,6 @@ class Storage {
     this.#toldAt = Date.now();
     this.#quarn.changes.tell(Topic.STORAGE);
     this.#quarn.changes.send();
-  }
-
-  #uses() {
-    const kinds = new Map<string, StorageKind>();
-    const { entries, slices, jobs, blobs } = this.#quarn;
-    const mark = (kind: StorageKind, ...hashes: (string | undefined)[]) => {
-      for (const hash of hashes) if (hash && !kinds.has(hash)) kinds.set(hash, kind);
-    };
-    for (const { id, onshape } of entries.list())
-      for (const revision of libraryOf(this.#quarn).revisions(id)) {
-        mark(StorageKind.PICTURES, revision.thumbnailSha256);
-        const kind = onshape ? StorageKind.ONSHAPE : StorageKind.PARTS;
-        mark(kind, revision.previewSha256, libraryOf(this.#quarn).source(revision.id)?.sha256);
-      }
-    for (const { summary } of slices.list()) {
-      mark(StorageKind.SLICES, summary?.meshSha256, summary?.review?.geometrySha256);
-      mark(StorageKind.PICTURES, summary?.thumbnailSha256);
-    }
-    for (const { timelapse } of jobs.list()) mark(StorageKind.TIMELAPSE, timelapse?.sha256);
-    for (const { frames } of filesOf(this.#quarn).details.list())
-      mark(StorageKind.TIMELAPSE, ...frames.map((frame) => frame.sha256));
-    const uses = new Map<StorageKind, { kind: StorageKind; files: bigint; bytes: bigint }>();
-    for (const hash of new Set(blobs.places.flatMap(filesIn))) {
-      const kind = kinds.get(hash) ?? StorageKind.OTHER;
-      const use = uses.get(kind) ?? { kind, files: 0n, bytes: 0n };
-      use.files += 1n;
-      use.bytes += BigInt(blobs.size(hash));
-      uses.set(kind, use);
-    }
-    return [...uses.values()].sort((a, b) => a.kind - b.kind);
   }
 }
 

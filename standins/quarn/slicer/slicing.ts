@@ -15,6 +15,7 @@ import type { Quarn } from "../quarn";
 import { isSliced } from "../queue/fit";
 import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
+import { plain } from "../records";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
@@ -26,26 +27,41 @@ const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PEND
 /** Whether a bed is sliced, but not for all of its printers. */
 const lacksSlices = (bed: Bed) => isSliced(bed) && bed.variants.some(isPending);
 
+const isWaiting = (bed: Bed) =>
+  bed.items.length > 0 && (bed.sliceState === SliceState.PENDING || lacksSlices(bed));
+
 /** Slices beds one after another: first those in the queue, then the one changed last. */
 class Slicer {
   readonly #quarn: Quarn;
   #busy = false;
   #ended = false;
+  /** The beds that wait or are being sliced: few among thousands. */
+  readonly #open;
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
+    this.#open = quarn.records.table("beds to slice", plain<{ id: string }>());
   }
 
   start(): void {
     const { beds, records } = this.#quarn;
+    const note = (bed: Bed) => {
+      if (isWaiting(bed) || bed.sliceState === SliceState.SLICING) this.#open.put({ id: bed.id });
+      else this.#open.delete(bed.id);
+    };
+    this.#quarn.derive("beds to slice", () => beds.list().forEach(note));
+    records.follow((touched) => {
+      if (!touched.has("beds")) return;
+      for (const { now, was } of touched.of(beds))
+        if (now) note(now);
+        else if (was) this.#open.delete(was.id);
+      queueMicrotask(() => this.#look());
+    });
     // What the program was at when it ended is begun anew.
     this.#quarn.change(() => {
-      for (const bed of beds.list())
+      for (const bed of this.#beds())
         if (bed.sliceState === SliceState.SLICING)
           beds.put({ ...bed, sliceState: SliceState.PENDING, stale: true });
-    });
-    records.follow((touched) => {
-      if (touched.has("beds")) queueMicrotask(() => this.#look());
     });
     this.#quarn.atEnd(() => {
       this.#ended = true;
@@ -66,15 +82,17 @@ class Slicer {
     else this.#work();
   }
 
+  #beds(): Bed[] {
+    return this.#open.list().flatMap(({ id }) => this.#quarn.beds.get(id) ?? []);
+  }
+
   #waiting(): Bed[] {
     const { ready, later } = queued(this.#quarn);
     const line = [...new Set([...ready, ...later].map(({ bedId }) => bedId))].reverse();
     // What waits for its first slice comes before what prints already.
     const rank = (bed: Bed) => (isSliced(bed) ? 0 : line.length + 1) + line.indexOf(bed.id);
-    return this.#quarn.beds
-      .list()
-      .filter((bed) => bed.items.length > 0)
-      .filter((bed) => bed.sliceState === SliceState.PENDING || lacksSlices(bed))
+    return this.#beds()
+      .filter(isWaiting)
       .sort((a, b) => rank(b) - rank(a) || Number(b.updatedAt - a.updatedAt));
   }
 
