@@ -45,12 +45,10 @@ export function linesBefore(
 ): { events: Omit<PrinterEvent, "$typeName">[]; more: boolean } {
   const { printerId, kinds, limit, before } = asked;
   const lines = linesOf(quarn)
-    .list()
+    .by("printerId", printerId)
     .filter(
       (line) =>
-        line.printerId === printerId &&
-        (!kinds.length || kinds.includes(line.kind)) &&
-        (!before || line.at < Number(before)),
+        (!kinds.length || kinds.includes(line.kind)) && (!before || line.at < Number(before)),
     )
     .reverse()
     .sort((a, b) => b.at - a.at);

@@ -2,8 +2,6 @@ import { type JobCheck, Verdict } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { filesOf } from "./prints-kept";
 
-const MONTH = 30 * 24 * 3_600_000;
-
 /** What a look at a picture costs, in US dollars. */
 export const LOOK_COST = 0.0011;
 /** The models that cost less than that. */
@@ -32,13 +30,15 @@ export const ANSWERS = [
 const sum = (checks: readonly JobCheck[]) =>
   Math.round(checks.reduce((all, { cost }) => all + cost, 0) * 1e4) / 1e4;
 
-/** What was spent on looks, in US dollars, and how many pictures were looked at of late. */
+/** What was spent on looks, in US dollars, and how many pictures were looked at this month. */
 export function spending(quarn: Quarn) {
   const checks = filesOf(quarn)
     .details.list()
     .flatMap((print) => print.checks);
-  const since = quarn.clock.now() - MONTH;
-  const late = checks.filter(({ at }) => Number(at) > since);
+  const month = new Date(quarn.clock.now());
+  month.setDate(1);
+  const since = month.setHours(0, 0, 0, 0);
+  const late = checks.filter(({ at }) => Number(at) >= since);
   return {
     looksMonth: late.filter(({ verdict }) => verdict !== Verdict.UNSPECIFIED).length,
     spentMonth: sum(late),

@@ -179,7 +179,7 @@ class Year {
     const length = slice.estimateSeconds * 1000 * (0.97 + roll() * 0.07) * (end.percent / 100);
     const endedAt = startedAt + length;
     if (endedAt > to) return undefined;
-    const total = layersOf(bed);
+    const total = layersOf(bed, slice);
     const job = this.#put(
       where,
       {
@@ -259,7 +259,7 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     name: bed.title,
     material: slice.material,
     seconds: slice.estimateSeconds,
-    layers: layersOf(bed),
+    layers: layersOf(bed, slice),
     changer: changerOf(printer),
   });
   const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });

@@ -9,8 +9,9 @@ import { queued } from "./order";
 import { chosenFor, takers } from "./places-in-line";
 import { filesOf } from "./prints-kept";
 
-/** How many layers a bed prints in, by its highest part. */
-export function layersOf(bed: Bed): number {
+/** How many layers a bed prints in. An older slice does not tell, so its highest part does. */
+export function layersOf(bed: Bed, slice: SliceSummary): number {
+  if (slice.layers) return slice.layers;
   const height = Math.max(1, ...bed.items.map((item) => turnedBox(item).z));
   return Math.ceil(height / fillingOf(bed).layer - 0.001);
 }
@@ -22,7 +23,7 @@ const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
 export function prepared(quarn: Quarn, job: Job, bed: Bed, slice: SliceSummary): Job {
   filesOf(quarn).keepSources(job.id, bed);
   const queue = { later: false, lines: [], waiting: "", waitingOnCodes: [] };
-  const print = { name: bed.title, slice, totalLayers: layersOf(bed) };
+  const print = { name: bed.title, slice, totalLayers: layersOf(bed, slice) };
   return { ...job, ...queue, ...print, state: JobState.STARTING };
 }
 

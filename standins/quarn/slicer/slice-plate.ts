@@ -107,9 +107,11 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     filaments.unshift({ color: settings.color, material, grams: 0, unused: true });
 
   const { layer } = fillingOf(bed);
+  // Heights are rounded to 32 bits in a mesh.
+  const layers = Math.max(1, Math.ceil(height / layer - 0.001));
   const printing = parts.reduce(
     (sum, { plastic, filling }) => sum + plastic / (FLOW * (filling.layer / 0.2) ** 0.8),
-    Math.ceil(height / layer) * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
+    layers * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
   );
 
   const whole = joined([...parts.flatMap(({ soup, brim }) => [soup, brim]), cleaned]);
@@ -142,6 +144,7 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
       },
       parts: partsOf(bed.items),
       filaments,
+      layers,
     }),
   };
 }

@@ -11,7 +11,7 @@ import { plateOf } from "../beds/plates";
 import { libraryOf } from "../library/library";
 import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
-import { joined, moved, volumeOf } from "../mesh/soup";
+import { boundsOf, joined, moved, volumeOf } from "../mesh/soup";
 import { readStl, writeStl } from "../mesh/stl";
 import { testQuarn } from "../test-quarn";
 import { sliceNow } from "./sliced-bed";
@@ -56,10 +56,11 @@ async function start() {
   };
   const slice = async (item: Item, more?: Bed) => {
     const { summaries, marks } = await sliceNow(quarn, bedOf([item], more));
-    const { grams, estimateSeconds, meshSha256, review } = summaries[0] as SliceSummary;
-    const mesh = volumeOf(readStl(await quarn.blobs.read(meshSha256)));
+    const { grams, estimateSeconds, meshSha256, review, layers } = summaries[0] as SliceSummary;
+    const drawn = readStl(await quarn.blobs.read(meshSha256));
+    const [mesh, top] = [volumeOf(drawn), boundsOf(drawn).max[2]];
     const hanging = review?.findings.reduce((sum, { areaMm2 }) => sum + areaMm2, 0) ?? 0;
-    return { grams, seconds: estimateSeconds, mesh, hanging, marks };
+    return { grams, seconds: estimateSeconds, mesh, hanging, marks, layers, top };
   };
   return { quarn, bedOf, slice, volume };
 }
@@ -89,6 +90,11 @@ test("what a person does to a part shows in its mesh, its weight, its time and i
   expect(brimmed.mesh - plain.mesh).toBeCloseTo(0.2 * (60 * 5 + Math.PI * 25), -0.5);
   const fine = await slice({}, { settings: { overrides: { layer_height: "0.1" } } });
   expect(fine.seconds).toBeGreaterThan(1.3 * plain.seconds);
+
+  // It is lower than the box around it, as turned.
+  const tilted = await slice({ rotation: { x: 0, y: Math.sin(0.4), z: 0, w: Math.cos(0.4) } });
+  expect(tilted.layers).toBe(Math.ceil(tilted.top / 0.2 - 0.001));
+  expect(tilted.layers).toBeGreaterThan(plain.layers);
 
   const marked = await slice({ engrave: true, uid: "k7m2p", textMarks: [{ id: "a", text: "Hi" }] });
   expect(plain.mesh - marked.mesh).toBeGreaterThan(5);

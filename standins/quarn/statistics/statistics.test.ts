@@ -11,6 +11,7 @@ import {
   weekGrid,
 } from "../../../pages/settings/statistics/tallies";
 import { type Job, JobSchema, JobState, PrinterSchema } from "../../../protocol";
+import { note } from "../printers/log";
 import { Quarn } from "../quarn";
 import { testFolder } from "../test-quarn";
 import { statistics } from "./statistics";
@@ -39,6 +40,7 @@ function fillYear(quarn: Quarn, now: number): void {
           state: end < now ? state : JobState.PRINTING,
           percent: end < now && state === JobState.SUCCEEDED ? 100 : 40,
           failure: state === JobState.FAILED ? `Fault ${n % 4}` : "",
+          endedBy: "the printer",
           external: n % 11 === 0,
           slice: { filaments },
         }),
@@ -130,4 +132,35 @@ test("what the pages tell of a year is what the prints themselves add up to", ()
 
   const lines = linesOf(printers).map((line) => Number(cellsOf(line).prints));
   expect(sum(lines)).toBe(2 * ended.length);
+});
+
+test("a week is seven days, and tells of what was seen, not of what people say or may have done", () => {
+  const now = Date.parse("2026-11-15T09:30Z");
+  vi.useFakeTimers({ toFake: ["Date"], now });
+  onTestFinished(() => void vi.useRealTimers());
+  const quarn = new Quarn(testFolder());
+  onTestFinished(() => quarn.close());
+  const printerId = "00M00A2A0500310";
+  quarn.printers.put(create(PrinterSchema, { id: printerId, name: "Rowan", wifiDbm: -90 }));
+  const ended = (from: number, to: number, state: JobState, endedBy: string, failure = "") => {
+    const [startedAt, endedAt] = [from, to].map((hours) => BigInt(now - hours * HOUR));
+    const about = { id: `${from}`, printerId, state, endedBy, failure };
+    quarn.jobs.put(create(JobSchema, { ...about, startedAt, endedAt, external: true }));
+  };
+  ended(100, 80, JobState.SUCCEEDED, "the printer");
+  ended(20, 18, JobState.FAILED, "the printer", "The nozzle clogged");
+  ended(17, 16, JobState.FAILED, "ida", "ugly");
+  for (const [hours, dbm] of [
+    [3, -50],
+    [2, -60],
+    [400, -10],
+  ] as const)
+    note(quarn, { printerId, kind: "reading", text: `Wi-Fi ${dbm} dBm`, at: now - hours * HOUR });
+
+  const { printers, dayStarts } = statistics(quarn, now - 7 * 24 * HOUR, 0, "Europe/Berlin");
+  expect([dayStarts.length, Number(dayStarts[0])]).toEqual([7, Date.parse("2026-11-08T23:00Z")]);
+  expect(printers[0]?.plateWaitsMs.map((ms) => Number(ms) / HOUR)).toEqual([60, 1, 16]);
+  expect(printers[0]?.errors).toMatchObject([{ text: "The nozzle clogged", count: 1 }]);
+  expect(totals(printers).signal).toBe(-55);
+  expect(totals(printers).time.unrecorded).toBe(0);
 });

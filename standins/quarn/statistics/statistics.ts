@@ -20,9 +20,6 @@ const MINUTE = 60_000;
 /** Each day of a period takes its time to work out. */
 const LONGEST_PERIOD = 20 * 366 * 24 * HOUR;
 
-/** A plate that nobody says was cleared is taken to have been by then. */
-const LONGEST_WAIT = 14 * HOUR;
-
 type Split = Required<Omit<MessageInitShape<typeof TimeSplitSchema>, "$typeName" | "$unknown">>;
 
 const nothing = (): Split => ({
@@ -58,7 +55,7 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
     end,
     ...[...byPrinter.values()].flat().map((job) => Number(job.startedAt)),
   );
-  const period = { from: from ? Math.floor(from / MINUTE) * MINUTE : first, to: end };
+  const period = { from: from ? wholeDayFrom(from, end, zone) : first, to: end };
   const days = zone.days(period.from, Math.max(period.from, end - 1));
   const isTold = ({ id }: { id: string }) =>
     quarn.printers.has(id) ||
@@ -69,9 +66,19 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
   return { printers, dayStarts: days.map(BigInt) };
 }
 
+/**
+ * The last seven days are today and the six whole ones before it: a day that is cut off would look like
+ * a lazy one.
+ */
+function wholeDayFrom(from: number, end: number, zone: Zone): number {
+  const day = zone.dayOf(from);
+  const next = zone.dayOf(day + 26 * HOUR);
+  return day === from || next >= end ? Math.floor(from / MINUTE) * MINUTE : next;
+}
+
 function statsOf(
   quarn: Quarn,
-  { id, name, wifiDbm }: { id: string; name: string; wifiDbm: number },
+  { id, name }: { id: string; name: string },
   all: Job[],
   period: Span,
   days: number[],
@@ -82,7 +89,11 @@ function statsOf(
     from: Number(job.startedAt),
     to: Number(job.endedAt) || period.to,
   });
-  const known = jobs[0] ? Number(jobs[0].startedAt) : period.to;
+  const lines = linesBefore(quarn, { printerId: id, kinds: [], limit: 1e9, before: 0n }).events;
+  const known = Math.min(
+    period.to,
+    ...[jobs[0]?.startedAt, lines.at(-1)?.at].flatMap((at) => (at ? Number(at) : [])),
+  );
   // Nothing more is known of a printer that was taken out.
   const left = quarn.printers.has(id) ? period.to : Number(jobs.at(-1)?.endedAt ?? 0);
   const ended = jobs.filter(({ endedAt }) => shares(Number(endedAt), period));
@@ -90,7 +101,8 @@ function statsOf(
     if (!job.endedAt) return [];
     const next = jobs[i + 1] ? Number(jobs[i + 1]?.startedAt) : left;
     const ends = Number(job.endedAt);
-    const cleared = job.plateMark?.clear ? Number(job.plateMark.at) : ends + LONGEST_WAIT;
+    // Without a word of it, the plate lay there until the next print began, or still does.
+    const cleared = job.plateMark?.clear ? Number(job.plateMark.at) : next;
     return [{ from: ends, to: Math.max(ends, Math.min(cleared, next)) }];
   });
 
@@ -98,11 +110,12 @@ function statsOf(
     from: Math.max(day, period.from),
     to: Math.max(day, Math.min(days[i + 1] ?? period.to, period.to)),
   }));
-  const lines = linesBefore(quarn, { printerId: id, kinds: TOLD, limit: 1e6, before: 0n }).events;
+  const told = lines.filter(({ kind }) => TOLD.has(kind));
+  const pauses = stretches(told, /^paused/, period.to);
   const printing = byDay(jobs.map(spanOf), spans);
   const waiting = byDay(waits, spans);
-  const offline = byDay(stretches(lines, /^went offline/, period.to), spans);
-  const paused = byDay(stretches(lines, /^paused/, period.to), spans);
+  const offline = byDay(stretches(told, /^went offline/, period.to), spans);
+  const paused = byDay(pauses, spans);
   const timeByDay = spans.map((day, i): Split => {
     const unrecorded =
       shared(day, { from: 0, to: known }) + shared(day, { from: left, to: period.to });
@@ -130,8 +143,10 @@ function statsOf(
   });
   const endedByDay = spans.map((): Job[] => []);
   for (const job of ended) endedByDay[dayAt(spans, Number(job.endedAt))]?.push(job);
-  const recorded = Math.max(0, period.to - Math.max(known, period.from));
-  const readings = Math.floor(recorded / HOUR);
+  const late = lines.filter(({ at }) => shares(Number(at), period));
+  const signals = late
+    .filter(({ kind }) => kind === "reading")
+    .flatMap(({ text }) => /Wi-Fi (-\d+) dBm/.exec(text)?.slice(1).map(Number) ?? []);
   return create(PrinterStatsSchema, {
     printerId: id,
     printerName: name,
@@ -149,10 +164,10 @@ function statsOf(
       .filter(({ startedAt, external }) => !external && shares(Number(startedAt), period))
       .map(({ startedAt, queuedAt }) => startedAt - queuedAt),
     filament: filamentOf(quarn, ended),
-    errors: errorsOf(ended),
-    signalDbmSum: BigInt(wifiDbm * readings),
-    signalReadings: wifiDbm ? readings : 0,
-    printingByHour: hoursOf(jobs.map(spanOf), period, zone),
+    errors: errorsOf(ended, late),
+    signalDbmSum: BigInt(signals.reduce((sum, dbm) => sum + dbm, 0)),
+    signalReadings: signals.length,
+    printingByHour: hoursOf(jobs.map(spanOf), pauses, period, zone),
   });
 }
 
@@ -183,7 +198,7 @@ function byDay(spans: readonly Span[], days: readonly Span[]): number[] {
 const shares = (at: number, { from, to }: Span) => at >= from && at < to;
 
 /** What the printer's log tells of its state. */
-const TOLD = ["online", "offline", "state"];
+const TOLD = new Set(["online", "offline", "state"]);
 
 /** From each such line of the log, newest first, to the next. */
 function stretches(lines: readonly Pick<PrinterEvent, "at" | "text">[], text: RegExp, end: number) {
@@ -220,24 +235,43 @@ function filamentOf(quarn: Quarn, jobs: readonly Job[]) {
   return [...uses.values()];
 }
 
-function errorsOf(jobs: readonly Job[]) {
+/** What the printer reported, and why it gave prints up; not what people say of a print. */
+function errorsOf(
+  jobs: readonly Job[],
+  lines: readonly Pick<PrinterEvent, "at" | "kind" | "text">[],
+) {
+  const reported = lines.filter(({ kind }) => kind === "error");
+  const isNew = ({ failure, startedAt, endedAt }: Job) =>
+    failure &&
+    !reported.some(({ at, text }) => text === failure && at >= startedAt && at <= endedAt);
+  const given = jobs.filter(
+    (job) => job.state === JobState.FAILED && job.endedBy === "the printer" && isNew(job),
+  );
   const counts = new Map<string, number>();
-  for (const { state, failure } of jobs)
-    if (state === JobState.FAILED && failure) counts.set(failure, (counts.get(failure) ?? 0) + 1);
+  for (const text of [...reported.map(({ text }) => text), ...given.map(({ failure }) => failure)])
+    counts.set(text, (counts.get(text) ?? 0) + 1);
   return [...counts].map(([text, count]) => ({ text, count }));
 }
 
-function hoursOf(prints: readonly Span[], period: Span, zone: Zone): bigint[] {
+/** The time printing in each hour of the week. */
+function hoursOf(
+  prints: readonly Span[],
+  pauses: readonly Span[],
+  period: Span,
+  zone: Zone,
+): bigint[] {
   const hours = new Array<number>(7 * 24).fill(0);
-  for (const print of prints) {
-    const end = Math.min(print.to, period.to);
-    let at = Math.max(print.from, period.from);
+  const add = (span: Span, sign: 1 | -1) => {
+    const end = Math.min(span.to, period.to);
+    let at = Math.max(span.from, period.from);
     while (at < end) {
       const next = Math.min(end, zone.nextHour(at));
       const hour = zone.weekHour(at);
-      hours[hour] = (hours[hour] as number) + next - at;
+      hours[hour] = (hours[hour] as number) + sign * (next - at);
       at = next;
     }
-  }
-  return hours.map(BigInt);
+  };
+  for (const print of prints) add(print, 1);
+  for (const pause of pauses) add(pause, -1);
+  return hours.map((ms) => BigInt(Math.max(0, ms)));
 }

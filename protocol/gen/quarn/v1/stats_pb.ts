@@ -17,7 +17,7 @@ export const file_quarn_v1_stats: GenFile = /*@__PURE__*/
  */
 export type GetStatsRequest = Message<"quarn.v1.GetStatsRequest"> & {
   /**
-   * 0 = since the beginning.
+   * 0 = since the beginning; else the first day that is whole after it comes first.
    *
    * @generated from field: int64 from = 1;
    */
