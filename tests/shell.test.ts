@@ -153,8 +153,8 @@ test("it ends after its server program, and a start that comes meanwhile happens
   await vi.waitFor(async () => expect(await app.desktop({ do: "window" })).toEqual([]));
   expect(existsSync(join(data, "host/written"))).toBe(false);
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const later = spawn(process.execPath, [program, "--data", data, "box.stl"], { cwd: folder });
-  await once(later, "exit");
+  const later = [program, "--headless", "--data", data, "box.stl"];
+  spawn(process.execPath, later, { cwd: folder, stdio: "ignore" });
 
   const page = await vi.waitFor(async () => {
     const [port] = readFileSync(join(data, "browser/DevToolsActivePort"), "utf8").split("\n");

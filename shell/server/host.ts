@@ -65,9 +65,9 @@ export function startHost(announced: typeof ready) {
   host.start();
 }
 
-export function stopHost() {
-  host.stop();
+export function stopHost(): Promise<void> {
   settle();
+  return host.stop();
 }
 
 export const hostRuns = () => host.runs();
