@@ -22,6 +22,8 @@ interface CheckItem {
   y: number;
   yaw: number;
   color: string;
+  /** It gets supports, of which the engine is not told. */
+  supported: boolean;
 }
 
 /** A plate as it is shown now, with what is being dragged. */

@@ -1,3 +1,4 @@
+import { boxCorners } from "../geometry/box";
 import { facesOf } from "../geometry/faces";
 import { hullOf, type Outline } from "../geometry/outline";
 import type { Facets } from "../geometry/overhangs";
@@ -137,16 +138,4 @@ export function sizeOf(corners: Float32Array): Vector {
 }
 
 /** What a part without a mesh counts as, or with a damaged one: a cube of 10 mm. */
-export function cube(damage?: string): Mesh {
-  const corner = (i: number) => [(i & 1) * 10, ((i >> 1) & 1) * 10, (i >> 2) * 10];
-  const sides = ["0231", "4576", "0154", "2673", "0462", "1375"];
-  return new Mesh(
-    new Float32Array(
-      sides.flatMap((side) => {
-        const [a = 0, b = 0, c = 0, d = 0] = [...side].map(Number);
-        return [a, b, c, a, c, d].flatMap(corner);
-      }),
-    ),
-    damage,
-  );
-}
+export const cube = (damage?: string): Mesh => new Mesh(boxCorners(10, 10, 10), damage);

@@ -44,3 +44,14 @@ function textCorners(bytes: Uint8Array): Float32Array {
   if (corners.length % 9) throw new Error("The file is cut short");
   return new Float32Array(corners);
 }
+
+/** Corners, nine numbers a triangle, as a binary file. */
+export function stlFile(corners: Float32Array): Uint8Array<ArrayBuffer> {
+  const triangles = corners.length / 9;
+  const bytes = new Uint8Array(HEADER + FACET * triangles);
+  const view = viewOf(bytes);
+  view.setUint32(HEADER - 4, triangles, true);
+  for (const [i, at] of corners.entries())
+    view.setFloat32(HEADER + FACET * Math.floor(i / 9) + 12 + 4 * (i % 9), at, true);
+  return bytes;
+}

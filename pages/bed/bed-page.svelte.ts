@@ -8,16 +8,18 @@ import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor";
 import { editorFor } from "../editor/editors";
+import { check, type Problems } from "../editor/engine/check";
 import type { Mode } from "../editor/scene/records";
 import { barFor } from "../editor/slicing/slice-progress";
+import { checkedAs } from "../editor/view/plate-specs";
 import { underSheet } from "../kit/floating/layers";
 import { refusedHere } from "../kit/floating/refused-here";
 import { toast } from "../kit/floating/toasts.svelte";
+import { live } from "../server/live.svelte";
 import { read } from "../server/read.svelte";
 import { taskList } from "../server/task-list";
 import type { KeptBed } from "./kept-bed";
 import { NewBed } from "./new-bed.svelte";
-import type { Problems } from "./queueing/doubts";
 import { readAgain } from "./read-again.svelte";
 
 /** What the window tells the page. */
@@ -128,6 +130,16 @@ export class BedPage {
     this.deleting = plate;
     return undefined;
   }
+
+  /** Why parts cannot print as they lie, on every plate of the view. */
+  check = async (): Promise<Problems> => {
+    const { editor } = this;
+    if (!editor) return new Map();
+    // What is still being laid out lies elsewhere then.
+    await editor.document.allSaved();
+    const plates = editor.queueView.shown.map((plate) => checkedAs(plate, live.catalog));
+    return (await check(plates)).problems;
+  };
 
   queue = async (all: boolean, ready: boolean): Promise<void> => {
     const queued =

@@ -1,6 +1,5 @@
 import {
   type Bed,
-  type BedItem,
   BedState,
   type SliceFilament,
   SliceState,
@@ -8,7 +7,6 @@ import {
 } from "../../protocol";
 import { duration, grams } from "../data/formats";
 import type { Look } from "../data/looks";
-import { shortName } from "../data/names";
 
 export function isEmpty({ items }: Bed): boolean {
   return items.length === 0;
@@ -88,17 +86,6 @@ function colorWords(bed: Bed): string {
   const { length } = bedColors(bed);
   if (length > 0) return ` in ${length} colors`;
   return bedColor(bed) ? "" : ", any color";
-}
-
-/** A line for each part that has a reason, which begins with the part's name. */
-export function problemsSaid(
-  items: readonly BedItem[],
-  reasons: ReadonlyMap<string, string>,
-): string[] {
-  return items.flatMap(({ id, name }) => {
-    const reason = reasons.get(id);
-    return reason ? `${shortName(name)} ${reason}` : [];
-  });
 }
 
 export interface Estimate {

@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { BedSchema, BedState, JobSchema, JobState, SliceState } from "../../protocol";
-import { bedBadge, bedEstimate, filamentWords, notReady, problemsSaid } from "./bed-words";
+import { bedBadge, bedEstimate, filamentWords, notReady } from "./bed-words";
 import {
   bedBadges,
   folderBadges,
@@ -92,10 +92,6 @@ test("how a bed stands by itself, and whether it can be queued", () => {
   for (const [init, label, why] of cases) {
     expect([bedBadge(bed(init)).label, notReady(bed(init))]).toEqual([label, why]);
   }
-  const items = bed({ items: [{ id: "a", name: "Lid.stl" }, { id: "b" }] }).items;
-  expect(problemsSaid(items, new Map([["a", "hangs over the edge"]]))).toEqual([
-    "Lid hangs over the edge",
-  ]);
 });
 
 test("what a bed takes, in which filament", () => {

@@ -26,7 +26,7 @@ export class Editor {
 
   constructor(id: string, view: readonly string[] = []) {
     // Once the plates are read, what lies loose is placed; that is saved as any edit is; and when all
-    // is saved, parts that lie on those of others find new room, and the queue is settled.
+    // is saved, parts that cannot print where they were laid find new room, and the queue is settled.
     this.document = new BedDocument(id, view, {
       loaded: async () => {
         this.selection.loaded();
@@ -38,7 +38,7 @@ export class Editor {
         this.selection.forget();
       },
       saved: async (redone) => {
-        if (redone) await this.layouts.placeCrowded();
+        if (redone || this.layouts.hasGrown) await this.layouts.placeMisplaced();
         await this.queueView.settleQueue();
       },
     });

@@ -90,9 +90,12 @@ export class Incoming implements PartsTarget {
     batch.check();
     batch.doing = "putting";
     // Bringing them in may have taken minutes: should the engine fail, they get their places later.
-    await this.#put("add", "added", plate, turned).catch(() =>
-      this.#put("add", "added", plate, turned, withLoose),
-    );
+    try {
+      await this.#put("add", "added", plate, turned);
+    } catch {
+      await this.#put("add", "added", plate, turned, withLoose);
+      void this.#layouts.placeLoose();
+    }
   }
 
   addFiles(paths: string[], copies = 1): Promise<void> {
@@ -114,7 +117,7 @@ export class Incoming implements PartsTarget {
     const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
     const copies = parts.map(({ item, mesh, ownId }) => {
       const copy = anotherCopy(item);
-      if (mesh) meshFor(copy.id, mesh, item.name);
+      if (mesh) meshFor(copy.id, mesh);
       if (item.color)
         Object.assign(copy, moveColor(live.catalog, line, item.color, item.colorCode));
       // Undo may have brought back the part that was cut.

@@ -1,5 +1,6 @@
 import { grouped } from "../../engine/grouped";
 import { type Bed, type BedItem, BedState, type Placement } from "../../protocol";
+import { message } from "../data/formats";
 import { same } from "../server/compare";
 import type { BedDocument } from "./document/bed-document.svelte";
 import type { Run } from "./document/edited-plates.svelte";
@@ -12,6 +13,8 @@ import { timed } from "./timed";
 
 /** A layout that is done sooner shows no sign of its work. */
 const QUIET_MS = 150;
+/** When parts that could not be placed are tried again. */
+const AGAIN_MS = 5000;
 
 /** Lays out a plate among those of its set: the parts named, or all when none is. */
 type Layer = (set: Bed[], plate: string, parts: string[]) => Promise<engine.Layout>;
@@ -24,6 +27,9 @@ export class Layouts {
   closer = $state(0);
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
+  /** Why parts without a place could not be given one the last time; empty when they were. */
+  failure = $state("");
+  #again: ReturnType<typeof setTimeout> | undefined;
   /** The plates whose meshes the engine was last told of. */
   #warmed: Bed[] = [];
   #newestLayout: Promise<void> | undefined;
@@ -31,6 +37,8 @@ export class Layouts {
   readonly #placed = new Set<string>();
   /** Where the engine has put parts, by part. */
   readonly #laid = new Map<string, Placement | undefined>();
+  /** How large the plates were that it has laid out, in mm², by plate. */
+  readonly #sizes = new Map<string, number>();
   readonly #document: BedDocument;
   readonly #selection: Selection;
   readonly #queueView: QueueView;
@@ -48,8 +56,22 @@ export class Layouts {
     this.#warmed = plates;
   }
 
-  /** Finds parts that others put on a plate a place, which is no step to take back. */
+  /**
+   * Finds a place for parts that others put on a plate, or that came while the engine failed. It is no
+   * step to take back, and is tried until the engine works.
+   */
   async placeLoose(): Promise<void> {
+    clearTimeout(this.#again);
+    try {
+      await this.#placeLoose();
+      this.failure = "";
+    } catch (failure) {
+      this.failure = message(failure);
+      this.#again = setTimeout(() => this.placeLoose(), AGAIN_MS);
+    }
+  }
+
+  async #placeLoose(): Promise<void> {
     const loose = () =>
       this.#document.plates
         .flatMap(({ items }) => items)
@@ -65,18 +87,29 @@ export class Layouts {
   }
 
   /**
-   * Finds new room for parts that were laid out while others put theirs in the same place. What a
-   * person has put somewhere stays there.
+   * Whether a plate is larger than when it was laid out: once the server knows a part that the smallest
+   * printer has no room for, it gives the plate that the others have.
    */
-  async placeCrowded(): Promise<void> {
+  get hasGrown(): boolean {
+    return this.#document.plates.some(
+      (plate) => sizeOf(plate) > (this.#sizes.get(plate.id) ?? Infinity),
+    );
+  }
+
+  /**
+   * Finds new room for parts that lie where they cannot print since they were laid out: others put
+   * theirs in the same place, or the plate has grown. What a person has put somewhere stays there.
+   */
+  async placeMisplaced(): Promise<void> {
     const isLaid = ({ id, placement }: BedItem) => placement && same(placement, this.#laid.get(id));
     const run = async (plates: Bed[]) => {
       const laid = plates.filter(({ items }) => items.some(isLaid));
-      const crowded = laid.length > 0 ? await engine.misplaced(laid) : new Set();
+      const misplaced = laid.length > 0 ? await engine.misplaced(laid) : new Set();
+      for (const plate of plates) this.#sizes.set(plate.id, sizeOf(plate));
       const ids = laid
         .flatMap(({ items }) => items.filter(isLaid))
         .map(({ id }) => id)
-        .filter((id) => crowded.has(id));
+        .filter((id) => misplaced.has(id));
       const on = laid.filter(({ items }) => items.some(({ id }) => ids.includes(id)));
       return this.#layEach(
         plates,
@@ -224,6 +257,7 @@ export class Layouts {
     const were = new Set(set.flatMap(({ items }) => items));
     for (const item of laid.flatMap(({ items }) => items))
       if (!were.has(item)) this.#laid.set(item.id, item.placement);
+    for (const plate of laid) this.#sizes.set(plate.id, sizeOf(plate));
     const now = new Map(laid.map((plate) => [plate.id, plate]));
     const result = plates.flatMap((plate) =>
       set.includes(plate) ? (now.get(plate.id) ?? []) : plate,
@@ -236,6 +270,8 @@ export class Layouts {
     return result;
   }
 }
+
+const sizeOf = ({ plate }: Bed) => (plate?.width ?? 0) * (plate?.depth ?? 0);
 
 /** The parts, each turned to the face that it prints best on. */
 export async function onBestFaces(parts: BedItem[]): Promise<BedItem[]> {

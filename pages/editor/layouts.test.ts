@@ -4,8 +4,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   type Bed,
   BedItemSchema,
+  BedPlateSchema,
   BedState,
   LibraryService,
+  PlacementSchema,
   SliceSettingsSchema,
 } from "../../protocol";
 import { entryParts } from "../incoming/asked-parts";
@@ -114,6 +116,21 @@ test.each([
   expect(places).toEqual([there, 0, 10, place]);
 });
 
+test("a part that finds no room on the smallest printer's plate is laid out again on the others'", async () => {
+  const { server, document, editor, kept } = await open(plates("A:"));
+  server.kept = (bed) => ({ ...bed, plate: create(BedPlateSchema, { width: 256, depth: 256 }) });
+  vi.mocked(engine.put).mockImplementationOnce(async ([plate], _, [item]) => {
+    const placement = create(PlacementSchema, { x: -10 });
+    return { plates: [{ ...plate, items: [{ ...item, placement }] } as Bed], note: "", closer: 0 };
+  });
+  await editor.incoming.paste(pasted("x"));
+  await pass(1000);
+  await document.allSaved();
+  expect(kept()).toMatch(/^A:\w+0$/);
+  await document.undo();
+  expect(written(document.plates)).toBe("A:");
+});
+
 test("parts come where there is room, each as a part of its own", async () => {
   const { server, document, editor } = await open(plates("A:a5"));
   const textMarks = [{ id: "old", text: "Left" }];
@@ -146,12 +163,18 @@ test("parts are brought in, and put on also when others fail or the engine does"
     "1 part of 3 could not be brought in, the rest are on the plate",
   );
   expect(names(document.plates)).toEqual([["", "x", "y"]]);
-  vi.mocked(engine.put).mockRejectedValueOnce(new Error("The layout engine stopped. Try again."));
+  const broken = new Error("The layout engine stopped. Try again.");
+  vi.mocked(engine.put).mockRejectedValueOnce(broken);
+  pace.wait = () => Promise.reject(broken);
   await editor.incoming.add(entryParts([{ id: "z", name: "z" }], 0), "z");
   await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
-  await document.load();
-  expect(document.plates[0]?.items.at(-1)?.placement?.x).toBe(30);
+  const last = () => document.plates[0]?.items.at(-1)?.placement?.x;
+  expect([last(), editor.layouts.failure]).toEqual([undefined, broken.message]);
+  // It gets its place as soon as the engine works again.
+  pace.wait = async () => {};
+  await pass(5000);
+  expect([last(), editor.layouts.failure]).toEqual([30, ""]);
 
   const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
   editor.incoming.coming[0]?.cancel();

@@ -1,20 +1,30 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { type Bed, BedSchema, SliceState } from "../../../protocol";
+import type { Problems } from "../../editor/engine/check";
 import { Queueing } from "./queueing.svelte";
 
 const plate = (id: string, parts: string[], more: Partial<Bed> = {}): Bed => ({
-  ...create(BedSchema, { id, items: parts.map((id) => ({ id, name: `${id.charAt(0)}.stl` })) }),
+  ...create(BedSchema, {
+    id,
+    items: parts.map((id) => ({ id, name: `${id.charAt(0)}.stl`, placement: {} })),
+  }),
   ...more,
 });
 
-function queueing(group: Bed[], problems: Record<string, string> = {}) {
+const found = (reasons: Record<string, string>): Problems =>
+  new Map(Object.entries(reasons).map(([id, reason]) => [id, { reason, needs: "place" }]));
+
+/** `drawn` are the problems on the plate open, which alone is drawn; `others` those on the others. */
+function queueing(group: Bed[], drawn: Record<string, string> = {}, others = {}) {
   const queued: string[] = [];
   const asked = {
     bed: group[0],
     group,
     open: group[0]?.id ?? "",
-    problems: new Map(Object.entries(problems)),
+    problems: found(drawn),
+    picked: [] as string[],
+    oncheck: async () => found(others),
     onqueue: async (all: boolean, ready: boolean) => {
       queued.push(`${all ? "all" : "these"} ${ready ? "ready" : "later"}`);
     },
@@ -38,14 +48,9 @@ test("why a plate cannot be queued, and whether others can go with it", () => {
 
 test("it asks first where a part cannot print, and keeps the question until the plate is queued", async () => {
   const group = [plate("a", ["l1", "l2", "s"]), plate("b", ["x"])];
-  const { way, asked, queued } = queueing(group, {
-    l1: "hangs over",
-    l2: "hangs over",
-    x: "is too tall",
-  });
+  const { way, asked, queued } = queueing(group, { l1: "hangs over", l2: "hangs over" });
   expect(way.doubts(false)).toEqual([{ line: "l hangs over", parts: 2 }]);
-  expect(way.doubts(true)).toHaveLength(2);
-  way.press({ all: false, ready: true });
+  await way.press({ all: false, ready: true });
   expect([queued, way.asking]).toEqual([[], { all: false, ready: true }]);
 
   const { onqueue } = asked;
@@ -57,9 +62,20 @@ test("it asks first where a part cannot print, and keeps the question until the 
   expect([queued, way.asking]).toEqual([["these ready"], undefined]);
 });
 
-test("a plate is queued at once while only parts of other plates are in doubt", async () => {
-  const { way, queued } = queueing([plate("a", ["s"]), plate("b", ["x"])], { x: "is too tall" });
+test("a plate that is not drawn is asked about where it would be queued too", async () => {
+  const group = [plate("a", ["s"]), plate("b", ["x"]), plate("c", ["y"])];
+  const { way, asked, queued } = queueing(group, {}, { x: "is too tall" });
   await way.press({ all: false, ready: false });
-  way.press({ all: true, ready: false });
-  expect([queued, way.asking?.all]).toEqual([["these later"], true]);
+  asked.picked = ["a", "c"];
+  await way.press({ all: false, ready: false });
+  expect(queued).toEqual(["these later", "these later"]);
+  asked.picked = ["a", "b"];
+  await way.press({ all: false, ready: false });
+  expect([queued.length, way.asking?.all, way.doubts(false)]).toEqual([
+    2,
+    false,
+    [{ line: "x is too tall", parts: 1 }],
+  ]);
+  await way.press({ all: true, ready: false });
+  expect([queued.length, way.asking?.all]).toEqual([2, true]);
 });

@@ -12,6 +12,8 @@ export class FakeBeds {
   /** Awaited before a save is taken, and after it. */
   before = async () => {};
   after = async () => {};
+  /** What becomes of a bed that is saved. */
+  kept = (bed: Bed): Bed => bed;
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
   readonly #versions: Bed[][] = [];
@@ -46,7 +48,7 @@ export class FakeBeds {
       // A second bed at the top goes into a folder with the first.
       const isNew = groupId.startsWith("top") && beds.length > 1;
       const folder = { groupId: `folder of ${groupId}`, folderId: `folder of ${groupId}` };
-      return beds.map((bed) => ({ ...bed, ...(isNew && folder), version: version + 1 }));
+      return beds.map((bed) => ({ ...this.kept(bed), ...(isNew && folder), version: version + 1 }));
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);

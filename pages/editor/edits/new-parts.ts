@@ -6,10 +6,10 @@ import { newId } from "./new-id";
 
 /** The parts of a plate that were just brought in, as many as were asked for. */
 export function partsOf(brought: BroughtPart, copies: number): BedItem[] {
-  const { entry, revision, meshSha256, meshName } = brought;
+  const { entry, revision, meshSha256 } = brought;
   return Array.from({ length: Math.max(1, copies) }, () => {
     const id = newId();
-    meshFor(id, meshSha256, meshName);
+    meshFor(id, meshSha256);
     return create(BedItemSchema, {
       id,
       entryId: entry?.id,

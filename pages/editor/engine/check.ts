@@ -2,9 +2,19 @@ import { type CheckPlate, checkedBed } from "../../../engine/bed-records";
 import type { Checked, Rectangle } from "../../../engine/records";
 import { run } from "./run";
 
+/** Why a part cannot print as it lies. */
+export interface PartProblem {
+  /** Follows the part's name, as "is off the plate" does. */
+  reason: string;
+  /** What would help; "file" where neither place nor supports do. */
+  needs: "place" | "supports" | "file";
+}
+
+/** By part. */
+export type Problems = ReadonlyMap<string, PartProblem>;
+
 export interface CheckAnswer {
-  /** By part: why it cannot print where it is, such as "is off the plate". */
-  problems: Map<string, string>;
+  problems: Problems;
   /** By plate: where its prime tower goes. */
   towers: Map<string, Rectangle>;
 }
@@ -42,12 +52,24 @@ export function check(plates: CheckPlate[]): Promise<CheckAnswer> {
   return asked.answer;
 }
 
+/** A part whose mesh is not to be had counts as a cube of so many mm: others are checked all the same. */
+const STAND_IN = { x: 10, y: 10, z: 10 };
+
 async function ask(plates: CheckPlate[]): Promise<CheckAnswer> {
-  const keys = plates.flatMap(({ items }) => items.map(({ mesh }) => mesh));
-  const { checked } = await run({ op: "check", set: { beds: plates.map(checkedBed) } }, keys);
-  const { problems = {}, towers = {} }: Checked = checked;
-  return {
-    problems: new Map(Object.entries(problems)),
-    towers: new Map(Object.entries(towers)),
-  };
+  const items = plates.flatMap(({ items }) => items);
+  const { checked, unread } = await run(
+    { op: "check", set: { beds: plates.map(checkedBed) } },
+    items.map(({ mesh: key, name }) => ({ key, name, size: STAND_IN })),
+  );
+  const { problems = {}, unfit = [], loose = {}, towers = {} }: Checked = checked;
+  const found = new Map<string, PartProblem>();
+  for (const { id, mesh, supported } of items) {
+    const why = unread.get(mesh);
+    const reason = problems[id];
+    const bare = supported ? undefined : loose[id];
+    if (why) found.set(id, { reason: `is missing its file: ${why}`, needs: "file" });
+    else if (reason) found.set(id, { reason, needs: unfit.includes(id) ? "file" : "place" });
+    else if (bare) found.set(id, { reason: bare, needs: "supports" });
+  }
+  return { problems: found, towers: new Map(Object.entries(towers)) };
 }

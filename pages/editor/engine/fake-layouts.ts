@@ -95,7 +95,10 @@ export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise
 
 export async function misplaced(plates: Bed[]): Promise<Set<string>> {
   const crowded = plates.flatMap(({ items }) =>
-    items.filter((a) => items.some((b) => a !== b && a.placement?.x === b.placement?.x)),
+    items.filter((a) => {
+      const { x = 0 } = a.placement ?? {};
+      return x < 0 || items.some((b) => a !== b && x === b.placement?.x);
+    }),
   );
   return new Set(crowded.map(({ id }) => id));
 }

@@ -2,7 +2,7 @@ import { engineBed, engineItem } from "../../../engine/bed-records";
 import type { Laid } from "../../../engine/records";
 import type { Bed, BedItem, Rotation } from "../../../protocol";
 import { back, rotationFrom } from "./from-engine";
-import { meshOf } from "./meshes";
+import { meshOf, roomOf, shapeOf } from "./meshes";
 import { run } from "./run";
 
 /** Plates as a layout leaves them. */
@@ -20,8 +20,7 @@ const setOf = (plates: Bed[], pool = false) => ({
   beds: plates.map((plate) => engineBed(plate, pool, meshOf)),
 });
 
-const keysOf = (plates: Bed[], adding: BedItem[] = []) =>
-  [...plates.flatMap(({ items }) => items), ...adding].map(meshOf);
+const partsOn = (plates: Bed[]) => plates.flatMap(({ items }) => items);
 
 const layout = ({ set, note = "", closer = 0 }: Laid, plates: Bed[], adding?: BedItem[]) => ({
   plates: back(set.beds, plates, adding),
@@ -43,13 +42,19 @@ export async function arrange(
   pool = false,
 ): Promise<Layout> {
   const set = setOf(plates, pool);
-  const { laid } = await run({ op: "arrange", set, bed, ids, byPart, every }, keysOf(plates));
+  const needed = partsOn(plates).map(roomOf);
+  const { laid } = await run({ op: "arrange", set, bed, ids, byPart, every }, needed);
   return layout(laid, plates);
 }
 
 /** Lays parts on the faces they print best on, and finds them room again. */
 export async function orient(plates: Bed[], bed: string, ids: string[] = []): Promise<Layout> {
-  const { laid } = await run({ op: "orient", set: setOf(plates), bed, ids }, keysOf(plates));
+  const isTurned = (plate: Bed, { id }: BedItem) =>
+    plate.id === bed && (ids.length === 0 || ids.includes(id));
+  const needed = plates.flatMap((plate) =>
+    plate.items.map((item) => (isTurned(plate, item) ? shapeOf(item) : roomOf(item))),
+  );
+  const { laid } = await run({ op: "orient", set: setOf(plates), bed, ids }, needed);
   return layout(laid, plates);
 }
 
@@ -62,7 +67,7 @@ export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise
       bed,
       items: items.map((item) => engineItem(item, meshOf(item))),
     },
-    keysOf(plates, items),
+    [...partsOn(plates), ...items].map(roomOf),
   );
   return layout(laid, plates, items);
 }
@@ -77,20 +82,20 @@ export async function misplaced(plates: Bed[]): Promise<Set<string>> {
       place && item.mesh ? { ...item, place, rotation, color: item.color ?? color } : [],
     ),
   }));
-  const { checked } = await run({ op: "check", set: { beds } }, keysOf(plates));
+  const { checked } = await run({ op: "check", set: { beds } }, partsOn(plates).map(roomOf));
   const { problems = {}, unfit = [] } = checked;
   return new Set(Object.keys(problems).filter((id) => !unfit.includes(id)));
 }
 
 /** Has the engine read the plates' meshes ahead of the first layout. */
 export function warm(plates: Bed[]): void {
-  run({ op: "warm", set: setOf(plates) }, keysOf(plates)).catch(() => {});
+  run({ op: "warm", set: setOf(plates) }, partsOn(plates).map(roomOf)).catch(() => {});
 }
 
 /** By part: how it prints best, or none where it should stay as it is. */
 export async function bestFaces(items: BedItem[]): Promise<Map<string, Rotation | undefined>> {
   const keys = [...new Set(items.map(meshOf))].filter(Boolean);
-  const { faces = {} } = await run({ op: "faces", keys }, keys);
+  const { faces = {} } = await run({ op: "faces", keys }, items.map(shapeOf));
   return new Map(
     items.map((item) => {
       const face = faces[meshOf(item)];

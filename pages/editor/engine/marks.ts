@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { engineItem } from "../../../engine/bed-records";
 import { type BedItem, type MarkPlace, type TextMark, TextMarkSchema } from "../../../protocol";
 import { type ItemMark, itemMark, placeOf } from "./from-engine";
-import { meshOf } from "./meshes";
+import { meshOf, roomOf, shapeOf } from "./meshes";
 import { run } from "./run";
 
 export type Point = { x: number; y: number; z: number };
@@ -11,14 +11,15 @@ const told = (item: BedItem) => engineItem(item, meshOf(item));
 
 const vector = ({ x, y, z }: Point) => ({ X: x, Y: y, Z: z });
 
-/** By part: its marks where the engine places them. */
+/** By part: its marks where the engine places them; none for one whose mesh is not to be had now. */
 export async function marksOf(items: BedItem[]): Promise<Map<string, ItemMark[]>> {
-  const { marks = {} } = await run(
+  const { marks = {}, unread } = await run(
     { op: "marks", items: items.map(told) },
-    items.map(meshOf),
+    items.map(roomOf),
     "marks",
   );
-  return new Map(items.map(({ id }) => [id, (marks[id] ?? []).map(itemMark)]));
+  const read = items.filter((item) => !unread.has(meshOf(item)));
+  return new Map(read.map(({ id }) => [id, (marks[id] ?? []).map(itemMark)]));
 }
 
 /**
@@ -39,7 +40,7 @@ export async function markOnFace(
       point: vector(point),
       normal: vector(normal),
     },
-    [meshOf(item)],
+    [shapeOf(item)],
     "marks",
   );
   return placeOf(place);
@@ -49,7 +50,7 @@ export async function markOnFace(
 export async function placeTexts(item: BedItem): Promise<TextMark[]> {
   const { textMarks = [] } = await run(
     { op: "placeTexts", items: [told(item)] },
-    [meshOf(item)],
+    [shapeOf(item)],
     "marks",
   );
   return textMarks.map(({ id, text, place }) =>

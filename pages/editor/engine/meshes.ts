@@ -1,12 +1,10 @@
-import type { BedItem } from "../../../protocol";
+import type { BedItem, Size3 } from "../../../protocol";
 
 /** By part: the mesh it was brought in with, for parts whose record names none. */
 const meshes = new Map<string, string>();
-const names = new Map<string, string>();
 
-export function meshFor(item: string, sha256: string, name: string): void {
+export function meshFor(item: string, sha256: string): void {
   meshes.set(item, sha256);
-  names.set(sha256, name);
 }
 
 /** The hash of a part's mesh; empty when it has none. */
@@ -14,4 +12,20 @@ export function meshOf({ id, previewSha256 }: Pick<BedItem, "id" | "previewSha25
   return previewSha256 || (meshes.get(id) ?? "");
 }
 
-export const meshName = (sha256: string): string => names.get(sha256) ?? "";
+/** A mesh that the engine needs for something. */
+export interface NeededMesh {
+  /** Its hash; empty for a part without one. */
+  key: string;
+  /** Of the part. */
+  name: string;
+  /** Where a box of that size will do as long as the mesh's file is not to be had. */
+  size?: Pick<Size3, "x" | "y" | "z">;
+}
+
+export const shapeOf = (item: BedItem): NeededMesh => ({ key: meshOf(item), name: item.name });
+
+/** For what takes a part's room and not its shape. */
+export function roomOf(item: BedItem): NeededMesh {
+  const { mesh: size } = item;
+  return size ? { ...shapeOf(item), size } : shapeOf(item);
+}

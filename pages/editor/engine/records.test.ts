@@ -19,7 +19,7 @@ const bare = create(BedSchema, { id: "bed", state: BedState.QUEUED, items: [item
 const sent = (value: unknown) => JSON.parse(JSON.stringify(value));
 
 test("what is not there is left out of what the engine is told", () => {
-  meshFor("item", "hash", "Hook.stl");
+  meshFor("item", "hash");
   expect(sent(engineBed(bare, false, meshOf))).toEqual({
     id: "bed",
     room: { w: 256, h: 256, several: false },

@@ -1,6 +1,10 @@
 import type { Action, Operation, Operations, Unanswered } from "../../../engine/records";
+import { boxCorners } from "../../../geometry/box";
+import { stlFile } from "../../../geometry/stl";
+import { message } from "../../data/formats";
+import { shortName } from "../../data/names";
 import { takeBytes } from "../../view3d/part-cache";
-import { meshName } from "./meshes";
+import type { NeededMesh } from "./meshes";
 import { Runner, type SentMesh } from "./runner";
 
 /** Placing marks never waits behind a layout: each has a worker. */
@@ -22,36 +26,56 @@ function runnerFor(purpose: Purpose): Runner {
   return runner;
 }
 
-/** Has the engine do something that takes the meshes of these keys. */
+/** What the engine answers, with why the files of some meshes could not be had, by their keys. */
+type Answer<Op extends Operation> = Operations[Op]["answers"] & {
+  unread: ReadonlyMap<string, string>;
+};
+
+/** Has the engine do something that takes these meshes. */
 export async function run<Op extends Operation>(
   action: Action<Op>,
-  keys: Iterable<string>,
+  meshes: Iterable<NeededMesh>,
   which: Purpose = "layout",
-): Promise<Operations[Op]["answers"]> {
+): Promise<Answer<Op>> {
   const runner = runnerFor(which);
   const text = JSON.stringify(action);
-  let wanted = keys;
+  const needed = new Map<string, NeededMesh>();
+  for (const mesh of meshes) {
+    const other = needed.get(mesh.key);
+    if (mesh.key && (!other || other.size)) needed.set(mesh.key, mesh);
+  }
+  const unread = new Map<string, string>();
   for (let tries = 0; tries < TRIES; tries++) {
-    const meshes = await meshesFor(runner, wanted);
-    const answer: Operations[Op]["answers"] & Unanswered = JSON.parse(
-      await runner.ask(text, meshes),
-    );
+    const sent = await sentTo(runner, needed.values(), unread);
+    const answer: Operations[Op]["answers"] & Unanswered = JSON.parse(await runner.ask(text, sent));
     const { missing = [], refused, error } = answer;
     if (refused) throw new Refused(refused);
     if (error) throw new Error(error);
-    if (missing.length === 0) return answer;
+    if (missing.length === 0) return { ...answer, unread };
     for (const key of missing) runner.given.delete(key);
-    wanted = missing;
   }
   throw new Error("The layout engine does not take a part's mesh. Try again.");
 }
 
-/** Those that the runner has not been sent; from now on it has. */
-async function meshesFor(runner: Runner, keys: Iterable<string>): Promise<SentMesh[]> {
-  const lacking = [...new Set(keys)].filter((key) => key && !runner.given.has(key));
-  const meshes = await Promise.all(
-    lacking.map(async (key) => ({ key, bytes: await takeBytes(key), name: meshName(key) })),
+/** Those that the runner has not been sent. It keeps all but the boxes that stand in for files. */
+async function sentTo(
+  { given }: Runner,
+  needed: Iterable<NeededMesh>,
+  unread: Map<string, string>,
+): Promise<SentMesh[]> {
+  const lacking = [...needed].filter(({ key }) => !given.has(key));
+  const sent = await Promise.all(
+    lacking.map(async ({ key, name, size }) => {
+      try {
+        return { key, name, bytes: await takeBytes(key) };
+      } catch (failure) {
+        const why = message(failure);
+        if (!size) throw new Error(`${shortName(name)}: ${why}`);
+        unread.set(key, why);
+        return { key, name, bytes: stlFile(boxCorners(size.x, size.y, size.z)) };
+      }
+    }),
   );
-  for (const key of lacking) runner.given.add(key);
-  return meshes;
+  for (const { key } of sent) if (!unread.has(key)) given.add(key);
+  return sent;
 }

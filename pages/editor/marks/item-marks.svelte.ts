@@ -74,9 +74,10 @@ export class ItemMarks {
       const marks = await marksOf(items);
       void shown("marks", began);
       this.keep(
-        items
-          .filter(isStillAsked)
-          .map((item) => [item.id, { key: markKey(item), marks: marks.get(item.id) ?? NONE }]),
+        items.filter(isStillAsked).flatMap((item) => {
+          const placed = marks.get(item.id);
+          return placed ? [[item.id, { key: markKey(item), marks: placed }]] : [];
+        }),
       );
     } catch {
       // Whoever shows them next asks again.

@@ -241,7 +241,7 @@ test("what is chosen or to be looked at may come later", async () => {
   expect(told()[0]?.plate).toBe("C");
 });
 
-test("a part whose mesh cannot be read is a cube that can be moved", async () => {
+test("a part whose mesh cannot be read is a cube that can be moved, and is checked", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const opening = open(plate("A", part("gone", 50, 50)));
   await vi.advanceTimersByTimeAsync(9000);
@@ -252,7 +252,7 @@ test("a part whose mesh cannot be read is a cube that can be moved", async () =>
   at.scene.setSelection(["gone"]);
   at.scene.turnChosen(90);
   expect(told()).toEqual([{ id: "gone", plate: "A", x: 50, y: 50, yaw: 90 }]);
-  expect(at.told.check.mock.lastCall?.[0][0]?.items).toEqual([]);
+  expect(at.told.check.mock.lastCall?.[0][0]?.items).toMatchObject([{ mesh: "gone", yaw: 90 }]);
 });
 
 test("whatever the check goes by asks for a new one, and nothing else does", async () => {
@@ -275,12 +275,11 @@ test("whatever the check goes by asks for a new one, and nothing else does", asy
 test("only the newest check counts, and one that fails leaves what was known", async () => {
   await open(plate("A", part("cube1", 50, 50)));
   const answers: ((bad: string) => void)[] = [];
+  const off = (reason: string) => new Map([["cube1", { reason, needs: "place" as const }]]);
   at.told.check.mockImplementation(
     () =>
       new Promise((done, fail) => {
-        answers.push((bad) =>
-          bad ? done({ problems: new Map([["cube1", bad]]), towers: new Map() }) : fail(),
-        );
+        answers.push((bad) => (bad ? done({ problems: off(bad), towers: new Map() }) : fail()));
       }),
   );
   const to = drag("cube1", 20, 0);
@@ -291,7 +290,7 @@ test("only the newest check counts, and one that fails leaves what was known", a
   at.release(to);
   answers[2]?.("");
   await Promise.resolve();
-  expect(at.told.problems.mock.calls).toEqual([[new Map([["cube1", "is off the plate"]])]]);
+  expect(at.told.problems.mock.calls).toEqual([[off("is off the plate")]]);
 });
 
 test.each(PRESETS)(

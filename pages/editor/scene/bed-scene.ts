@@ -38,7 +38,7 @@ export class BedScene {
     this.#camera = new PlatesCamera(this.#stage);
     this.#check = new PlatesCheck(this.#stage, events.check, (problems) => {
       this.#choice.restyle();
-      if (problems) events.problems(new Map(problems));
+      if (problems) events.problems(problems);
     });
     this.#choice = new Choice(this.#stage, this.#check);
     const again = () => this.#gone || this.setPlates(this.#given);
@@ -58,6 +58,8 @@ export class BedScene {
     this.#stage.arrived = () => {
       this.#tools.marks.refresh();
       this.#choice.restyle();
+      // What is said of a part without its mesh may be over.
+      this.#check.forget();
       this.#check.ask();
       view.shown();
       this.#tellDrawn();

@@ -1,6 +1,7 @@
 import type { CheckPlate } from "../../../engine/bed-records";
 import { same } from "../../server/compare";
-import type { CheckAnswer } from "../engine/check";
+import type { CheckAnswer, Problems } from "../engine/check";
+import { checkPlate } from "./check-plate";
 import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";
 
@@ -9,20 +10,16 @@ const LEAST_TOWER = 10;
 
 /** What the engine says of the parts as they stand now: which cannot print, and where towers go. */
 export class PlatesCheck {
-  bad: ReadonlyMap<string, string> = new Map();
+  bad: Problems = new Map();
   readonly #stage: Stage;
   readonly #ask: BedSceneEvents["check"];
   /** Told of every answer; with the problems when they are others than before. */
-  readonly #told: (problems?: ReadonlyMap<string, string>) => void;
+  readonly #told: (problems?: Problems) => void;
   /** What it was last asked about; none once that has failed. */
   #asked: CheckPlate[] | undefined;
   #towers: CheckAnswer["towers"] = new Map();
 
-  constructor(
-    stage: Stage,
-    ask: BedSceneEvents["check"],
-    told: (problems?: ReadonlyMap<string, string>) => void,
-  ) {
+  constructor(stage: Stage, ask: BedSceneEvents["check"], told: (problems?: Problems) => void) {
     this.#stage = stage;
     this.#ask = ask;
     this.#told = told;
@@ -45,7 +42,7 @@ export class PlatesCheck {
     const { problems, towers } = answer;
     const isNew =
       problems.size !== this.bad.size ||
-      [...problems].some(([id, reason]) => this.bad.get(id) !== reason);
+      [...problems].some(([id, { reason }]) => this.bad.get(id)?.reason !== reason);
     this.bad = problems;
     this.#towers = towers;
     this.showTowers();
@@ -66,22 +63,14 @@ export class PlatesCheck {
   }
 
   #plates(): CheckPlate[] {
+    // A part that is still being read is asked about once it has been, or does not come for long.
     return this.#stage.slots.map((slot) => {
-      const { width, depth, height, keepOut, gap } = slot.shape;
-      const items = this.#stage
-        .on(slot)
-        .filter(({ part, shape }) => part && shape.sha)
-        .map(({ shape: { id, sha: mesh, name, rotation, x, y, yaw, color } }) => ({
-          id,
-          mesh,
-          name,
-          rotation,
-          x,
-          y,
-          yaw,
-          color,
-        }));
-      return { id: slot.id, width, depth, height, keepOut, gap, items };
+      const there = this.#stage.on(slot).filter(({ part, lost }) => part || lost);
+      return checkPlate(
+        slot.id,
+        slot.shape,
+        there.map(({ shape }) => shape),
+      );
     });
   }
 }

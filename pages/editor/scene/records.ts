@@ -4,7 +4,7 @@ import type { Rectangle } from "../../../engine/records";
 import type { SupportWant } from "../../../geometry/held-triangles";
 import type { ReviewGeometry, VolumeKind } from "../../../protocol";
 import type { BedLook } from "../../view3d/plate";
-import type { CheckAnswer } from "../engine/check";
+import type { CheckAnswer, Problems } from "../engine/check";
 import type { MarkReports } from "./marks/mark-reports";
 
 // What the page gives the scene to draw, and what the scene tells it. Places are in mm on their plate.
@@ -113,6 +113,5 @@ export interface BedSceneEvents {
   plate: (id: string) => void;
   labels: (labels: PlateLabel[]) => void;
   check: (plates: CheckPlate[]) => Promise<CheckAnswer>;
-  /** By part: why it cannot print where it is. */
-  problems: (problems: Map<string, string>) => void;
+  problems: (problems: Problems) => void;
 }

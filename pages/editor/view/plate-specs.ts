@@ -1,10 +1,12 @@
 import { Quaternion } from "three";
+import type { CheckPlate } from "../../../engine/bed-records";
 import type { Bed, BedItem, Catalog } from "../../../protocol";
 import { angleIn, kindOf, thresholdFor } from "../../../rules/support-kinds";
 import { stripExt } from "../../data/names";
 import { lookOf, previewedAs } from "../../view3d/bed-looks";
 import { NEUTRAL } from "../../view3d/palette";
 import { meshOf } from "../engine/meshes";
+import { checkPlate } from "../scene/check-plate";
 import type { PartShape, PlateShape, PlateSpec } from "../scene/records";
 
 /** In mm; where the printers' plate is not known. */
@@ -28,6 +30,13 @@ export function specOf(plate: Bed, name: string, catalog: Catalog | undefined): 
   };
   specs.set(plate, { name, catalog, spec });
   return spec;
+}
+
+/** A plate as the engine checks it when it is not drawn. */
+export function checkedAs(plate: Bed, catalog: Catalog | undefined): CheckPlate {
+  const threshold = thresholdFor(catalog, plate);
+  const parts = plate.items.map((item) => partShape(item, plate, threshold));
+  return checkPlate(plate.id, shapeOf(plate, catalog), parts);
 }
 
 function shapeOf({ plate, settings }: Bed, catalog: Catalog | undefined): PlateShape {

@@ -8,7 +8,7 @@ import { live } from "../../server/live.svelte";
 import { Viewer } from "../../view3d/viewer";
 import type { Editor } from "../editor";
 import type { PartMove } from "../edits/part-edits";
-import { check } from "../engine/check";
+import { check, type Problems } from "../engine/check";
 import { BedScene } from "../scene/bed-scene";
 import type {
   BedSceneEvents,
@@ -35,7 +35,7 @@ export interface Asked {
   readonly overhangs: boolean;
   readonly supports: boolean;
   readonly onplate?: ((id: string) => void) | undefined;
-  readonly onproblems?: ((problems: Map<string, string>) => void) | undefined;
+  readonly onproblems?: ((problems: Problems) => void) | undefined;
 }
 
 /** The scene of a bed document: it shows the document's plates, and what is done there is done to them. */

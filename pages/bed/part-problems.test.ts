@@ -1,0 +1,44 @@
+import { create } from "@bufbuild/protobuf";
+import { expect, test } from "vitest";
+import { BedItemSchema } from "../../protocol";
+import type { PartProblem } from "../editor/engine/check";
+import { doubtsOf, notesOf } from "./part-problems";
+
+const items = ["Lid 1", "Lid 2", "Jack 3", "Bunny 4", "Bunny 5"].map((text) => {
+  const [name = "", id = ""] = text.split(" ");
+  return create(BedItemSchema, { id, name: `${name}.stl`, placement: {} });
+});
+const off: PartProblem = { reason: "is off the plate", needs: "place" };
+const open: PartProblem = { reason: "is open", needs: "file" };
+
+test("what helps one part is not proposed for another", () => {
+  const notes = notesOf(
+    items,
+    new Map([
+      ["1", off],
+      ["3", { reason: "is touching the plate only at corners", needs: "supports" }],
+      ["4", open],
+      ["5", open],
+    ]),
+  );
+  expect(notes.map(({ title, parts }) => [title, parts])).toEqual([
+    ["A part is off the plate", ["1"]],
+    ["Jack is touching the plate only at corners", ["3"]],
+    ["Bunny is open × 2", ["4", "5"]],
+  ]);
+  const several = notesOf(
+    items,
+    new Map([
+      ["1", off],
+      ["2", off],
+    ]),
+  );
+  expect(several[0]?.title).toBe("2 parts cannot print where they are");
+});
+
+test("a part without a place is in doubt, whatever the check says", () => {
+  const loose = create(BedItemSchema, { id: "9", name: "Hook.stl" });
+  expect(doubtsOf([loose], new Map())).toEqual([
+    { line: "Hook has no place on the plate yet", parts: 1 },
+  ]);
+});

@@ -1,0 +1,86 @@
+import type { BedItem } from "../../protocol";
+import { sentence } from "../data/formats";
+import { shortName } from "../data/names";
+import type { PartProblem, Problems } from "../editor/engine/check";
+
+/** A line that is said of one part, or the same of several. */
+export interface Doubt {
+  line: string;
+  parts: number;
+}
+
+/** Of a part that the layout engine has found no place for so far. */
+const UNPLACED: PartProblem = { reason: "has no place on the plate yet", needs: "place" };
+
+const problemOf = ({ id, placement }: BedItem, problems: Problems) =>
+  placement ? problems.get(id) : UNPLACED;
+
+const lineOf = ({ name }: BedItem, { reason }: PartProblem) => `${shortName(name)} ${reason}`;
+
+/** Why these parts cannot print as they lie. */
+export function doubtsOf(items: readonly BedItem[], problems: Problems): Doubt[] {
+  const parts = new Map<string, number>();
+  for (const item of items) {
+    const problem = problemOf(item, problems);
+    if (!problem) continue;
+    const line = lineOf(item, problem);
+    parts.set(line, (parts.get(line) ?? 0) + 1);
+  }
+  return [...parts].map(([line, parts]) => ({ line, parts }));
+}
+
+export const told = ({ line, parts }: Doubt): string => (parts > 1 ? `${line} × ${parts}` : line);
+
+const HELP: Record<PartProblem["needs"], string> = {
+  place: "Move it, or arrange the bed: quarn finds each part a place.",
+  supports: "Give it supports, or lay it on another face.",
+  file: "No other place helps: it needs another file.",
+};
+
+/** For each part that cannot print as it lies: why, and what would help. */
+export function troubles(items: readonly BedItem[], problems: Problems): [string, string][] {
+  return items.flatMap((item) => {
+    const problem = problemOf(item, problems);
+    return problem ? [[lineOf(item, problem), HELP[problem.needs]]] : [];
+  });
+}
+
+/** What is said of the parts of a bed that need the same. */
+export interface PartsNote {
+  needs: PartProblem["needs"];
+  parts: string[];
+  title: string;
+  details: string[];
+}
+
+export function notesOf(items: readonly BedItem[], problems: Problems): PartsNote[] {
+  return (["place", "supports", "file"] as const).flatMap((needs) => {
+    const those = items.filter(({ id }) => problems.get(id)?.needs === needs);
+    if (those.length === 0) return [];
+    const words =
+      needs === "place" ? placeWords(those, problems) : needWords(those, needs, problems);
+    return { needs, parts: those.map(({ id }) => id), ...words };
+  });
+}
+
+function placeWords(items: BedItem[], problems: Problems) {
+  const [one, ...others] = items;
+  if (others.length > 0)
+    return {
+      title: `${items.length} parts cannot print where they are`,
+      details: ["Move them, or arrange the plate: quarn finds each a place."],
+    };
+  const { reason = "" } = problems.get(one?.id ?? "") ?? {};
+  return {
+    title: sentence(reason.replace(/^is /, "A part is ")),
+    details: ["Move it, or arrange the plate: quarn finds each part a place."],
+  };
+}
+
+function needWords(items: BedItem[], needs: "supports" | "file", problems: Problems) {
+  const lines = doubtsOf(items, problems).map(told);
+  const [only = "", ...others] = lines;
+  if (others.length === 0) return { title: only, details: [HELP[needs]] };
+  const what = needs === "supports" ? "need supports" : "cannot be printed";
+  return { title: `${items.length} parts ${what}`, details: [...lines, HELP[needs]] };
+}
