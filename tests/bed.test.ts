@@ -35,6 +35,36 @@ test("a part is put on a new bed and queued by keys alone, and a refused print i
   expect(list.filter(({ name, later }) => name === "Phone stand" && later)).toHaveLength(1);
 });
 
+test("a part that comes while the layout engine fails is told of, and gets its place once that works", async () => {
+  await app.window.evaluate(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (message: object, ...more: []) {
+      if ("action" in message) this.onerror?.(new ErrorEvent("error"));
+      else postMessage.call(this, message, ...more);
+    };
+    const mend = () => {
+      Worker.prototype.postMessage = postMessage;
+    };
+    addEventListener("mend", mend, { once: true });
+  });
+  await app.window.getByRole("grid", { name: "Parts quarn has" }).press("Enter");
+  const told = app.window.getByRole("button", { name: "1 part has no place on the plate yet" });
+  await told.waitFor();
+  await button("Queue again").click();
+  const asked = app.window.getByRole("dialog", { name: "Queue it anyway?" });
+  await asked.getByText("Phone stand has no place on the plate yet").waitFor();
+  await button("Cancel").click();
+  await app.window.evaluate(() => dispatchEvent(new Event("mend")));
+  await told.waitFor({ state: "detached" });
+  type Bed = { title: string; items?: { placement?: object }[] };
+  const isPlaced = async () => {
+    const { list } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+    const bed = list.find(({ title }) => title === "Phone stand × 2");
+    return bed?.items?.every(({ placement }) => placement);
+  };
+  await expect.poll(isPlaced).toBe(true);
+});
+
 const quit = { do: "tray", item: "Quit quarn" };
 
 /** Chooses a command and answers what it asks. */
@@ -61,7 +91,7 @@ test("parts on their way hold up quitting, and take nothing from what is typed m
   await app.window.keyboard.type("Happy birthday Paola, f");
   await asks(quit, "Keep open", "Parts are still being brought in");
   await app.release();
-  await expect.poll(() => plate().textContent()).toContain("2 parts");
+  await expect.poll(() => plate().textContent()).toContain("3 parts");
   await app.window.keyboard.type("rom all of us");
   expect(await line.inputValue()).toBe("Happy birthday Paola, from all of us");
   await line.press("Enter");
