@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { SearchResult } from "./results";
 import SearchModal from "./SearchModal.svelte";
 
-test("the keys go round the results, and each new text begins at the first", () => {
+test("the keys go round the results, each new text begins at the first, and Return opens what is lit", () => {
   Element.prototype.scrollIntoView = vi.fn();
   const found = (title: string): SearchResult => ({
     id: `bed:${title}`,
@@ -35,9 +35,15 @@ test("the keys go round the results, and each new text begins at the first", () 
   field.value = "lo";
   field.dispatchEvent(new Event("input", { bubbles: true }));
   expect(key("Shift")).toBe("Lamp");
+  // Others come before it.
+  props.results = ["Loom", "Lamp", "Lid", "Lock"].map(found);
+  flushSync();
+  key("Enter");
+  expect(props.onpick).toHaveBeenLastCalledWith(found("Lamp"));
+  props.onpick.mockClear();
 
-  key("ArrowUp");
-  props.results = props.results.slice(0, 2);
+  expect([key("ArrowUp"), key("ArrowUp")]).toEqual(["Loom", "Lock"]);
+  props.results = props.results.slice(0, 3);
   key("Enter");
   expect(props.onpick).toHaveBeenCalledWith(found("Lid"));
 

@@ -7,6 +7,7 @@ import { history } from "../../server/transport";
 import {
   bedsFound,
   bedsNamed,
+  carries,
   jobFound,
   printersFound,
   routeOf,
@@ -67,16 +68,19 @@ export class Finder {
     this.close();
   }
 
-  /** Takes the text as it is now typed. */
+  /** Takes the text as it is now typed. Of what another one found, only that stays which has it too. */
   ask(typed: string): void {
     const text = typed.trim();
-    clearTimeout(this.#timer);
     if (!text) {
       this.forget();
       return;
     }
+    clearTimeout(this.#timer);
+    const ask = ++this.#asking;
     this.busy = true;
-    this.#timer = setTimeout(() => this.#search(text), PAUSE_MS);
+    this.prints = this.prints.filter((found) => carries(found, text));
+    this.copies = this.copies.filter((found) => carries(found, text));
+    this.#timer = setTimeout(() => this.#search(text, ask), PAUSE_MS);
   }
 
   forget(): void {
@@ -88,8 +92,7 @@ export class Finder {
     this.copies = [];
   }
 
-  async #search(text: string): Promise<void> {
-    const ask = ++this.#asking;
+  async #search(text: string, ask: number): Promise<void> {
     // A list whose search fails is emptied: what it held belongs to another text.
     let problem = "";
     const take = async (found: Promise<SearchResult[]>, show: (found: SearchResult[]) => void) => {

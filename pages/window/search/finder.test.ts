@@ -67,6 +67,18 @@ test("what belongs to another text is never shown", async () => {
   type(finder, "clip");
   await vi.advanceTimersByTimeAsync(2000);
   expect(titles(finder)).toEqual(["clip", "CLIP"]);
+  // What has the new words too goes on standing there until the answer comes.
+  type(finder, "clip late");
+  expect(titles(finder)).toEqual([]);
+  type(finder, "cli");
+  await vi.advanceTimersByTimeAsync(160);
+  type(finder, "cl");
+  expect(titles(finder)).toEqual(["cli", "CLI"]);
+  type(finder, "late");
+  await vi.advanceTimersByTimeAsync(1100);
+  type(finder, "late clip");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(titles(finder)).toEqual([]);
   type(finder, "fail");
   await vi.advanceTimersByTimeAsync(160);
   expect([titles(finder), finder.busy, finder.problem]).toEqual([[], false, "internal error"]);

@@ -40,6 +40,12 @@ export function fit(name: string, query: string): number {
   return words.every((word) => tokens.some((token) => token.startsWith(word))) ? 1 : 2;
 }
 
+/** Whether every word of a query stands in the lines of a result. */
+export function carries({ title, where }: SearchResult, query: string): boolean {
+  // biome-ignore lint/suspicious/noFocusedTests: this ranks a name, it is no test.
+  return fit(`${title} ${where}`, query) >= 0;
+}
+
 /** The items of which a name fits, best first. */
 export function best<T>(items: T[], namesOf: (item: T) => string[], query: string): T[] {
   const ranked = items.flatMap((item) => {
