@@ -3,7 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BedSchema, BedService } from "../../protocol";
+import { BedSchema, BedService, FolderService } from "../../protocol";
 import { router } from "../data/router.svelte";
 import { FakeBeds } from "../editor/document/fake-beds";
 import { plates } from "../editor/test-editor";
@@ -95,6 +95,7 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
         return { bed: create(BedSchema, { id: `new in ${folderId}` }) };
       },
     });
+    router.service(FolderService, { listFolders: () => ({ folders: [] }) });
   });
   router.go("/bed/new?folder=F");
   const page = await go("new");
@@ -118,4 +119,15 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   refusal = "";
   await go("new");
   expect(page.newBed.problem).toBe("");
+
+  made.pop()?.();
+  await pass();
+
+  // Its folder was deleted on another computer.
+  await live.refreshBeds();
+  router.go("/bed/new?folder=F");
+  await go("new");
+  made.pop()?.();
+  await pass();
+  expect(router.path).toBe("/bed/new in ");
 });

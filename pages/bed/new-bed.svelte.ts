@@ -4,6 +4,7 @@ import { router } from "../data/router.svelte";
 import { editorFor } from "../editor/editors";
 import { refusedHere } from "../kit/floating/refused-here";
 import { showOnshape } from "../library/onshape-links";
+import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 
 const isNewBed = () => router.parts.join("/") === "bed/new";
@@ -37,12 +38,18 @@ export class NewBed {
   }
 }
 
+/** A folder that is there; the top in the place of one that was deleted meanwhile. */
+function standing(folder: string | null): string {
+  const isGone = live.foldersKnown && !live.folders.some(({ id }) => id === folder);
+  return isGone ? "" : (folder ?? "");
+}
+
 /** Makes a bed in the folder, and with the part, that a route names. */
 async function madeFor(query: URLSearchParams): Promise<string> {
   const link = query.get("onshape");
   if (link !== null) showOnshape(link);
   const entry = query.get("entry");
-  const { bed } = await beds.createBed({ folderId: query.get("folder") ?? "" });
+  const { bed } = await beds.createBed({ folderId: standing(query.get("folder")) });
   const id = bed?.id ?? "";
   track("bed_made");
   if (entry)
