@@ -53,6 +53,7 @@ const onshape: Partial<ServiceImpl<typeof OnshapeService>> = {
         { ...fin, partId: "f" },
         { ...fin, partId: "g", sameAs: request.copies ? "f" : "" },
         { ...fin, partId: "nose", name: "Nose" },
+        { ...fin, partId: "nose of another shape", name: "Nose" },
         {
           ...fin,
           documentId: "d2",
@@ -182,17 +183,25 @@ async function openStudio(counts = true) {
 }
 const ticked = () => parts.cards.filter((card) => parts.picks.has(card)).map(({ name }) => name);
 
-test("ticks survive that copies are told apart, and cannot be added before", async () => {
+test("all that was ticked stays so when copies are told apart, and cannot be added before", async () => {
   let tell = () => {};
   copies = new Promise((done) => {
     tell = done;
   });
-  const card = await openStudio();
-  parts.picks.tick([card("Fin"), card("Bolt")], true);
-  expect([parts.checking, parts.total]).toEqual([true, 3]);
+  await openStudio();
+  parts.picks.tick(parts.toPrint, true);
+  expect([parts.checking, parts.total, ticked()]).toEqual([true, 5, ["Fin", "Nose", "Bolt"]]);
   tell();
   await settle();
-  expect([parts.checking, parts.total, ticked()]).toEqual([false, 3, ["Fin", "Bolt"]]);
+  expect([parts.checking, parts.total, ticked()]).toEqual([
+    false,
+    5,
+    ["Fin", "Nose", "Nose", "Bolt"],
+  ]);
+  parts.picks.tick(
+    parts.cards.filter(({ name }) => name === "Nose"),
+    false,
+  );
 
   let sent: ChosenPart[] = [];
   take = async (refs) => {

@@ -1,11 +1,11 @@
 import { SvelteMap, SvelteSet } from "svelte/reactivity";
 import { clamp } from "../../kit/scale";
 import type { PartCard } from "./cards";
-import type { PartKind } from "./kinds";
+import { type PartKind, partKey } from "./kinds";
 
 const MOST = 999;
 
-/** What a person chose of an element's parts, by the keys of their cards. */
+/** What a person chose of an element's parts: ticks by the parts, all else by the keys of their cards. */
 export class Picks {
   readonly #ticked = new SvelteSet<string>();
   readonly #counts = new SvelteMap<string, number>();
@@ -23,11 +23,11 @@ export class Picks {
     return this.#ticked.has(key);
   }
 
-  /** Ticks all of these, or none. */
+  /** Ticks all of these, or none. Parts named alike may turn out to be cards of their own. */
   tick(cards: readonly PartCard[], on: boolean): void {
-    for (const { key } of cards) {
-      if (on) this.#ticked.add(key);
-      else this.#ticked.delete(key);
+    for (const part of cards.flatMap(({ ways }) => ways.flatMap(({ parts }) => parts))) {
+      if (on) this.#ticked.add(partKey(part));
+      else this.#ticked.delete(partKey(part));
     }
   }
 
@@ -65,7 +65,7 @@ export class Picks {
     this.#brought.add(way.key);
     if (this.way(card).key !== way.key) return;
     this.#counts.delete(card.key);
-    this.#ticked.delete(card.key);
+    this.tick([card], false);
   }
 
   isInLibrary(way: PartKind): boolean {
