@@ -77,6 +77,13 @@ test("an opened part is checked once, however often its record is read again", a
   expect([updates.checking, updates.failure]).toEqual([true, ""]);
   await settle(20);
   expect([checked, updates.checking]).toEqual([["a", "bad", "b"], false]);
+
+  // With its page the part goes too: nothing can be asked of it when the answer comes.
+  const check = updates.check();
+  leave();
+  entry = undefined as unknown as Entry;
+  await settle(200);
+  await check;
 });
 
 test("a part that no bed holds is brought in at once, and once", async () => {

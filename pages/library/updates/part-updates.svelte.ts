@@ -10,6 +10,8 @@ import { needsCheck } from "./update-words";
 export class PartUpdates {
   readonly #given: () => Entry;
   readonly #onrefresh: (entry: Entry) => void;
+  /** The page was left: there is no part any more to ask about. */
+  #left = false;
 
   /** A newer record of the part, until the page has one itself. */
   #newer = $state.raw<{ entry: Entry; than: Entry }>();
@@ -37,6 +39,13 @@ export class PartUpdates {
       void id;
       untrack(() => this.#open());
     });
+    $effect(() => () => {
+      this.#left = true;
+    });
+  }
+
+  #isShown(id: string): boolean {
+    return !this.#left && this.#given().id === id;
   }
 
   #open(): void {
@@ -49,7 +58,7 @@ export class PartUpdates {
 
   async check(): Promise<void> {
     const { id } = this.entry;
-    const isShown = () => this.#given().id === id;
+    const isShown = () => this.#isShown(id);
     this.checking = true;
     this.failure = "";
     try {
@@ -82,7 +91,7 @@ export class PartUpdates {
     this.outcome = undefined;
     const { id } = this.entry;
     const { beds } = await library.listPartBeds({ entryId: id });
-    if (this.#given().id !== id) return;
+    if (!this.#isShown(id)) return;
     if (beds.length > 0) this.beds = beds;
     else this.done(await library.updatePart({ entryId: id, bedIds: [] }), id);
   }
@@ -90,7 +99,7 @@ export class PartUpdates {
   done(answer: UpdatePartResponse, id: string): void {
     const outcome = outcomeOf(answer);
     toast({ text: outcome.summary });
-    if (this.#given().id !== id) return;
+    if (!this.#isShown(id)) return;
     if (outcome.failed || outcome.replaced) this.outcome = outcome;
     if (answer.entry) this.#take(answer.entry);
   }
