@@ -36,6 +36,11 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
   const opened = app.window.context().waitForEvent("page");
   await signIn();
   const page = await opened;
+  // A page that opens addresses by itself gets no more than a press would.
+  await page.getByLabel("Email").waitFor();
+  await page.evaluate(() => {
+    for (let i = 0; i < 30; i++) window.open(`https://example.com/${i}`);
+  });
   const { email, name, password } = site.person;
   await page.getByLabel("Email").fill(email);
   await page.getByLabel("Password").fill(password);
@@ -45,6 +50,9 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
   );
   await soon(() => expect(page.isClosed()).toBe(true));
   expect(readFileSync(join(data, "onshape-signin.json"), "utf8")).not.toContain(password);
+  const calls = await app.desktop<{ name: string; args: string[] }[]>({ do: "calls" });
+  const inBrowser = calls.flatMap(({ name, args }) => (name === "openExternal" ? args : []));
+  expect(inBrowser).toEqual(["https://example.com/0"]);
 
   // The agent asks for all of them at once, each document's parts before its picture.
   await soon(async () => {

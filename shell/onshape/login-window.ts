@@ -6,6 +6,9 @@ import { checkLogin, login } from "./login";
 import { fill, signInAddress } from "./login-form";
 import { isOnshape, onshapeSession } from "./session";
 
+/** A press opens one address; a page that wants more within this time is not followed. */
+const APART_MS = 1000;
+
 let open: BrowserWindow | undefined;
 
 function show(window = open): boolean {
@@ -33,8 +36,13 @@ export async function openSignIn(): Promise<void> {
     if (login().state !== "signed-in") void checkLogin();
   });
   const { webContents } = window;
+  let openedAt = Number.NEGATIVE_INFINITY;
   webContents.setWindowOpenHandler(({ url }) => {
-    openExternal(url);
+    const now = performance.now();
+    if (window.isFocused() && now - openedAt >= APART_MS) {
+      openedAt = now;
+      openExternal(url);
+    }
     return { action: "deny" };
   });
   webContents.on("did-navigate", (_event, url) => void arrived(window, url));
