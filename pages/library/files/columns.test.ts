@@ -33,7 +33,7 @@ test("columns with nothing to say are left out, then those at the right for whic
   const item = { id: "a", name: "a", changed: 1, added: 0, kind: "Bed" };
   expect(carried([item], "size").map(({ key }) => key)).toEqual(["changed", "size", "kind"]);
   const keys = (room: number) => fitting(COLUMNS, "size", room, 128).map(({ key }) => key);
-  expect([0, 592, 591, 400, 50].map(keys)).toEqual([
+  expect([0, 608, 607, 400, 50].map(keys)).toEqual([
     ["changed", "added", "size", "kind"],
     ["changed", "added", "size", "kind"],
     ["changed", "added", "size"],

@@ -19,7 +19,7 @@ export const COLUMNS: readonly Column[] = [
   { key: "changed", heading: "Date Modified", width: 136 },
   { key: "added", heading: "Date Added", width: 136 },
   { key: "size", heading: "Size", width: 64, right: true },
-  { key: "kind", heading: "Kind", width: 80 },
+  { key: "kind", heading: "Kind", width: 96 },
 ];
 
 /** What dates become where even one column leaves too little room for the names. */

@@ -15,7 +15,7 @@ const NAME_ROOM: Record<SizeName, number> = { small: 128, medium: 144, large: 16
 /** What a row has beside its columns, in pixels. */
 const ROW_SIDES = 32;
 /** What the badges and buttons at the end of a name want, in pixels. */
-const TRAIL_ROOM = 200;
+const TRAIL_ROOM = 280;
 
 interface TreeRow {
   item: FileItem;
@@ -26,13 +26,12 @@ interface TreeRow {
 export class Listing {
   readonly #shown: Shown;
   readonly #page: Page;
-  search = $state("");
 
   readonly top = $derived.by(() => this.#page.top ?? "Files");
   readonly noun = $derived.by(() => this.#page.noun ?? (["item", "items"] as const));
   readonly tree = $derived.by(() => tree(this.#page.items));
   readonly minute = $derived(Math.floor(now.ms / MINUTE_MS) * MINUTE_MS);
-  readonly searching = $derived(this.search.trim() !== "");
+  readonly searching = $derived.by(() => this.#shown.search.trim() !== "");
   /** The folders from the top down to the open one. */
   readonly here = $derived.by(() => path(this.tree, this.#shown.folder));
   readonly where = $derived.by(() => this.here.at(-1)?.name ?? this.top);
@@ -46,10 +45,8 @@ export class Listing {
   readonly #rows = $derived.by(() => (this.flat ? [] : this.#rowsIn(this.#shown.folder, 0)));
   readonly groups: Group[] = $derived.by(() => {
     if (!this.flat) return [{ title: "", items: this.#rows.map(({ item }) => item) }];
-    const { folder, sort } = this.#shown;
-    const items = this.searching
-      ? found(this.tree, folder, this.search)
-      : inFolder(this.tree, folder);
+    const { folder, search, sort } = this.#shown;
+    const items = this.searching ? found(this.tree, folder, search) : inFolder(this.tree, folder);
     return grouped(this.tree, items, sort, (ms) => period(ms, this.minute));
   });
   readonly drawn = $derived(this.groups.flatMap(({ items }) => items));
