@@ -52,6 +52,8 @@ export interface FolderEntry {
 
 export interface FolderListing {
   path: string;
+  /** The folder itself, where links lead to it. */
+  real: string;
   /** Empty at a root. */
   parent: string;
   entries: FolderEntry[];

@@ -20,6 +20,7 @@ const MAX_PART = 512 * MIB;
 const SENT_BY = { highWaterMark: 32 * 1024 };
 
 const isHidden = (name: string) => name.startsWith(".");
+const isShown = (name: string) => !isHidden(name);
 const isPart = (name: string) => !isHidden(name) && isPartFile(name);
 
 const details = (path: string) => stat(path).catch(() => undefined);
@@ -63,11 +64,19 @@ const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base"
 /** The folders and parts of a folder. */
 export async function listFolder(path: string): Promise<FolderListing> {
   const parent = dirname(path);
-  const listing = { path, parent: parent === path ? "" : parent, entries: [], error: "" };
+  const top = parent === path ? "" : parent;
+  const listing = { path, real: path, parent: top, entries: [], error: "" };
   try {
-    const names = (await readdir(path)).filter((name) => !isHidden(name));
-    const entries = await Promise.all(names.map((name) => entryOf(path, name)));
-    return { ...listing, entries: entries.filter((entry) => entry !== undefined).sort(inOrder) };
+    const real = await realpath(path);
+    const files = await readdir(path, { withFileTypes: true });
+    // A folder may hold thousands of files that are no parts: of those nothing more is asked.
+    const names = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
+    const entries = await Promise.all(names.map(({ name }) => entryOf(path, name)));
+    return {
+      ...listing,
+      real,
+      entries: entries.filter((entry) => entry !== undefined).sort(inOrder),
+    };
   } catch (failure) {
     return { ...listing, error: messageOf(failure) };
   }

@@ -13,6 +13,7 @@ const ITEMS: FileItem[] = [
   { id: "a", name: "Arm", changed: 3, added: 0 },
   { id: "b", name: "Arrow", changed: 2, added: 0 },
   { id: "c", name: "Box", changed: 1, added: 0 },
+  { id: "d", name: "Box lid", changed: 0, added: 0 },
 ];
 
 function browse(page: Partial<Page> = {}) {
@@ -48,7 +49,7 @@ test("keys walk, open, pick and search, and go on to the page where they mean no
   for (const repeat of [false, true]) key("o", { ctrlKey: true, repeat });
   expect(onopen).toHaveBeenCalledTimes(2);
   expect([key("a", { ctrlKey: true }), key("Escape"), key("Escape")]).toEqual([
-    "bfac",
+    "bfacd",
     "",
     undefined,
   ]);
@@ -60,6 +61,8 @@ test("keys walk, open, pick and search, and go on to the page where they mean no
     "b",
     "c",
   ]);
+  const names = [..."box l"].map((letter, i) => key(letter, {}, 7000 + i));
+  expect(names).toEqual(["c", "c", "c", "d", "d"]);
   // In a folder that was just opened by its name, the next name begins at once.
   expect([key("f", {}, 9000), key("Enter"), key("i", {}, 9300)]).toEqual(["f", "", "in"]);
   expect(shown.folder).toBe("f");

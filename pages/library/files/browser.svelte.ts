@@ -59,7 +59,7 @@ export class Browser {
 
   go(folder: string): void {
     this.naming.commit();
-    this.listing.search = "";
+    this.shown.search = "";
     this.shown.folder = folder;
     this.shown.picks = none;
     this.typeAnew();
@@ -68,7 +68,7 @@ export class Browser {
 
   /** Shows what a text finds, from its first on. */
   search(text: string): void {
-    this.listing.search = text;
+    this.shown.search = text;
     this.shown.sight.element?.scrollTo(0, 0);
   }
 
@@ -131,13 +131,15 @@ export class Browser {
     return true;
   }
 
-  /** Picks the first item whose name begins with what is being typed. */
-  type(letter: string, at: number): void {
+  /** Picks the first item whose name begins with what is being typed; `false` for a blank that begins none. */
+  type(letter: string, at: number): boolean {
     const goesOn = at - this.#typed.at <= TYPING_MS;
     const text = (goesOn ? this.#typed.text : "") + letter.toLowerCase();
+    if (!text.trim()) return false;
     this.#typed = { text, at };
     const found = this.listing.drawn.find(({ name }) => name.toLowerCase().startsWith(text));
     if (found) this.shown.picks = one(found.id);
+    return true;
   }
 
   /** What is typed next begins a new name. */

@@ -131,9 +131,20 @@ function searched(item: FileItem): string {
   return text;
 }
 
+const wordsIn = (text: string) => fold(text).split(/\s+/).filter(Boolean);
+
+/** Tells the names that have every typed word. */
+export function named(text: string): (name: string) => boolean {
+  const words = wordsIn(text);
+  return (name) => {
+    const letters = fold(name);
+    return words.every((word) => letters.includes(word));
+  };
+}
+
 /** What lies below a folder and has every typed word in its name or note. */
 export function found(tree: ItemTree, folder: string, text: string): FileItem[] {
-  const words = fold(text).split(/\s+/).filter(Boolean);
+  const words = wordsIn(text);
   if (words.length === 0) return [];
   const matches = (item: FileItem) => words.every((word) => searched(item).includes(word));
   return [...tree.byId.values()].filter(

@@ -50,7 +50,6 @@ export function press(browser: Browser, event: KeyboardEvent): boolean {
   const rule = (held.command && WITH_COMMAND[key]) || ALONE[key];
   if (rule && event.repeat && ONCE.includes(rule)) return true;
   if (rule) return rule(browser, key, held) !== false;
-  if (key.length > 1 || !key.trim() || held.command || event.altKey) return false;
-  browser.type(key, event.timeStamp);
-  return true;
+  if (key.length > 1 || held.command || event.altKey) return false;
+  return browser.type(key, event.timeStamp);
 }

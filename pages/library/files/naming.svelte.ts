@@ -65,7 +65,7 @@ export class Naming {
     if (!item) return;
     this.#made = undefined;
     if (this.#listing.tree.parents.get(item.id) !== this.#shown.folder) return;
-    this.#listing.search = "";
+    this.#shown.search = "";
     this.#shown.picks = one(item.id);
     this.begin(item);
   }

@@ -9,6 +9,8 @@ export class Shown {
   /** The open folder's id; empty at the top. */
   folder = $state("");
   picks = $state.raw<Picks>(none);
+  /** What is searched for below the open folder; never kept. */
+  search = $state("");
   view = $state<ViewName>("list");
   size = $state<SizeName>("medium");
   sort = $state.raw<Sort>(BY_CHANGED);

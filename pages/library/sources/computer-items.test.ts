@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { path, tree } from "../files/items";
-import { computerItems, wayTo } from "./computer-items";
+import { inFolder, path, tree } from "../files/items";
+import { computerItems, pathOf, wayTo } from "./computer-items";
 
 const place = (path: string) => ({ name: path.split(/[/\\]/).at(-1) ?? "", path, icon: "folder" });
 
@@ -19,17 +19,38 @@ test("the way to a folder hangs from the nearest place, else from the root", () 
   expect([way("/home/ann"), way("/opt", places)]).toEqual([[], ["/ > /opt"]]);
 });
 
-test("a folder's files lie where its way leads; those of a folder left before do not show", () => {
-  const places = [place("/home/ann")];
-  const entry = { name: "Clip.v2.stl", path: "/home/ann/a/Clip.v2.stl", folder: false };
-  const listing = {
-    path: "/home/ann/a",
-    parent: "/home/ann",
-    entries: [{ ...entry, size: 5, modified: 7 }],
-    error: "",
+test("a usual place is also listed in the folder that holds it, with what lies in it", () => {
+  const places = ["/home/ann/Downloads", "/home/ann"].map(place);
+  const listing = (path: string, names: string[], error = "") => {
+    const entries = names.map((name) => {
+      const folder = !name.includes(".");
+      return { name, path: `${path}/${name}`, folder, size: 5, modified: 7 };
+    });
+    return [path, { path, real: path, parent: "", entries, error }] as const;
   };
-  const items = computerItems(places, "/home/ann/a", listing, () => "picture");
-  expect(items.at(-1)).toMatchObject({ kind: "STL file", size: 5, changed: 7, picture: "picture" });
-  expect(path(tree(items), "/home/ann/a").map(({ name }) => name)).toEqual(["ann", "a"]);
-  expect(computerItems(places, "/home/ann/b", listing, () => undefined)).toHaveLength(2);
+  const [, inDownloads] = listing("/home/ann/Downloads", ["Clip.v2.stl"]);
+  const items = computerItems(
+    places,
+    "/home/ann",
+    [
+      listing("/home/ann", ["Downloads", "shut"]),
+      ["/home/ann//Downloads", inDownloads],
+      listing("/home/ann/shut", [], "Not allowed"),
+    ],
+    (path) => `picture of ${path}`,
+  );
+  const all = tree(items);
+  const names = (folder: string) => inFolder(all, folder).map(({ name }) => name);
+  expect(["", "/home/ann", "/home/ann//Downloads"].map(names)).toEqual([
+    ["Downloads", "ann"],
+    ["Downloads", "shut"],
+    ["Clip.v2.stl"],
+  ]);
+  const clip = "/home/ann//Downloads/Clip.v2.stl";
+  expect(all.byId.get(clip)).toMatchObject({ kind: "STL file", size: 5, changed: 7 });
+  expect(all.byId.get(clip)?.picture).toBe("picture of /home/ann/Downloads/Clip.v2.stl");
+  expect(pathOf(clip)).toBe("/home/ann/Downloads/Clip.v2.stl");
+  expect(pathOf("\\\\shop\\parts\\\\a.stl")).toBe("\\\\shop\\parts\\a.stl");
+  expect(path(all, "/home/ann//Downloads").map(({ name }) => name)).toEqual(["ann", "Downloads"]);
+  expect(all.byId.get("/home/ann/shut")?.note).toBe("Not allowed");
 });

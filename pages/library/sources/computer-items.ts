@@ -1,18 +1,50 @@
 import type { FolderEntry, FolderListing, Place } from "../../../bridge/records";
 import type { FileItem } from "../files/items";
 
-/** The usual places, the way down to the open folder, and what is in it. */
+type Places = readonly Pick<Place, "path">[];
+
+/** What was read of folders, by their items. */
+export type Listings = ReadonlyMap<string, FolderListing>;
+
+/** The usual places, what was read of folders, and the ways down to those and to the open one. */
 export function computerItems(
   places: readonly Place[],
   folder: string,
-  listing: FolderListing | undefined,
+  listings: readonly (readonly [id: string, listing: FolderListing])[],
   pictureOf: (path: string) => string | undefined,
 ): FileItem[] {
-  const items = places.map(({ name, path }) => ({ ...folderAt(path, "", name), note: path }));
-  const known = new Set(items.map(({ id }) => id));
-  const entries = listing?.path === folder && !listing.error ? listing.entries : [];
-  const inside = entries.map((entry) => entryItem(entry, folder, pictureOf(entry.path)));
-  return [...items, ...[...wayTo(folder, places), ...inside].filter(({ id }) => !known.has(id))];
+  const items = new Map<string, FileItem>();
+  const add = (item: FileItem) => items.has(item.id) || items.set(item.id, item);
+  for (const { name, path } of places) add({ ...folderAt(path, "", name), note: path });
+  for (const [id, { entries }] of listings) {
+    for (const entry of entries)
+      add(entryItem(inside(id, entry.name, places), entry, id, pictureOf(entry.path)));
+  }
+  for (const id of [folder, ...listings.map(([id]) => id)]) wayTo(id, places).forEach(add);
+  for (const [id, { error }] of listings) {
+    const item = items.get(id);
+    if (item && error) items.set(id, { ...item, note: error });
+  }
+  return [...items.values()];
+}
+
+const separatorOf = (path: string) => (/^([a-z]:|[^/]*\\)/i.test(path) ? "\\" : "/");
+
+const ended = (path: string) =>
+  path.endsWith(separatorOf(path)) ? path : path + separatorOf(path);
+
+/**
+ * The id of what lies in a folder: its path. A usual place stands at the top under its own path, so
+ * in the folder that holds it its id has the separator twice, which leads to the same place.
+ */
+export function inside(folder: string, name: string, places: Places): string {
+  const id = ended(folder) + name;
+  return places.some(({ path }) => path === id) ? ended(folder) + separatorOf(folder) + name : id;
+}
+
+/** The path that an id stands for, as anybody would write it. */
+export function pathOf(id: string): string {
+  return id.replace(/(?<=.)([/\\])\1/g, "$1");
 }
 
 // Without a note, a folder would say how many files it holds, which only its own listing tells.
@@ -27,20 +59,20 @@ const folderAt = (id: string, parent: string, name: string): FileItem => ({
 });
 
 function entryItem(
-  { name, path, folder, size, modified }: FolderEntry,
+  id: string,
+  { name, folder, size, modified }: FolderEntry,
   parent: string,
   picture: string | undefined,
 ): FileItem {
   const times = { changed: modified, added: modified };
-  if (folder) return { ...folderAt(path, parent, name), ...times, kind: "Folder" };
+  if (folder) return { ...folderAt(id, parent, name), ...times, kind: "Folder" };
   const kind = `${name.split(".").at(-1)?.toUpperCase()} file`;
-  return { id: path, parent, name, ...times, size, kind, picture };
+  return { id, parent, name, ...times, size, kind, picture };
 }
 
 /** The folders from the nearest usual place, or else from the root, down to this one. */
-export function wayTo(path: string, places: readonly Pick<Place, "path">[]): FileItem[] {
-  const separator = path.includes("\\") && !path.includes("/") ? "\\" : "/";
-  const ended = (text: string) => (text.endsWith(separator) ? text : text + separator);
+export function wayTo(path: string, places: Places): FileItem[] {
+  const separator = separatorOf(path);
   const place = places
     .map((one) => one.path)
     .filter((one) => path === one || path.startsWith(ended(one)))
@@ -48,7 +80,7 @@ export function wayTo(path: string, places: readonly Pick<Place, "path">[]): Fil
   let at = place || (path.startsWith(separator) ? separator : "");
   const way: FileItem[] = [];
   for (const name of path.slice(at.length).split(separator).filter(Boolean)) {
-    const id = at ? ended(at) + name : name;
+    const id = at ? inside(at, name, places) : name;
     way.push(folderAt(id, place || way.length > 0 ? at : "", name));
     at = id;
   }

@@ -2,21 +2,26 @@
 const MAX_BYTES = 40 * 1024 * 1024;
 
 /** Pictures drawn in this page's life, also those that could not be. */
-const done = new Map<string, Promise<string>>();
+const done = new Map<string, string>();
 let last: Promise<unknown> = Promise.resolve();
 
 /**
  * The address of a small picture of an STL file of this computer; empty for none. One is drawn
- * after the other, in the order asked.
+ * after the other, in the order asked, and none that nobody wants any more when its turn comes.
  */
-export function thumb(path: string, size: number, modified: number): Promise<string> {
+export function thumb(
+  path: string,
+  size: number,
+  modified: number,
+  isWanted: () => boolean,
+): Promise<string> {
   if (size > MAX_BYTES || !/\.stl$/i.test(path)) return Promise.resolve("");
   const key = [path, size, modified].join(":");
-  const known = done.get(key);
-  if (known) return known;
-  const drawn = last.then(() => draw(path)).catch(() => "");
+  const drawn = last.then(async () => {
+    if (!done.has(key) && isWanted()) done.set(key, await draw(path).catch(() => ""));
+    return done.get(key) ?? "";
+  });
   last = drawn;
-  done.set(key, drawn);
   return drawn;
 }
 
