@@ -94,4 +94,43 @@ test("the timeline has a lane for each printer, and is there again after the pag
   await app.window.getByRole("heading", { level: 1, name: "Fluted vase" }).waitFor();
   await app.desktop({ do: "menu", item: "View/Back" });
   await block.waitFor();
+
+  // Until there is a plan, the reason stands in its place.
+  const refuse = { message: "The plan is being made anew" };
+  await app.simulation({ next: { method: "QueueService.Forecast", times: 3, refuse } });
+  await app.window.reload();
+  await app.window.getByRole("heading", { level: 1, name: "Printers" }).waitFor();
+  await app.desktop({ do: "menu", item: "View/Queue" });
+  await app.window.getByText("The queue could not be planned").click();
+  await app.window.getByText(refuse.message).waitFor();
+  await soon(async () => {
+    const again = app.window.getByRole("button", { name: "Try again" });
+    if (await again.isVisible()) await again.click();
+    return block.isVisible();
+  }).toBe(true);
+});
+
+test("a print that no printer can take says so beside its controls, however narrow the window", async () => {
+  const { list: printers } = await app.simulation<{ list: { id: string; name: string }[] }>({
+    list: "printers",
+  });
+  const faults: Record<string, object> = {
+    Birch: { developerMode: false },
+    Cedar: { errors: [{ code: "0500_4003", message: "Jam." }] },
+  };
+  for (const { id, name } of printers)
+    await app.simulation({ printer: id, set: faults[name] ?? { online: false } });
+  await app.window.getByRole("radio", { name: /^Stack/ }).click();
+  await app.window.setViewportSize({ width: 860, height: 700 });
+  const rooks = row("Rooks for the big board");
+  const reason = rooks.getByText("No printer can take it");
+  await reason.waitFor();
+  await rooks.getByRole("button", { name: "Bambu Connect…" }).waitFor();
+  expect(await reason.evaluate((badge) => badge.scrollWidth <= badge.clientWidth)).toBe(true);
+  const edges = await rooks
+    .getByRole("button")
+    .evaluateAll((buttons) => buttons.map((button) => button.getBoundingClientRect().right));
+  expect(Math.max(...edges)).toBeLessThan(860 - 16);
+  await rooks.getByRole("button", { name: "Take it off the queue" }).click();
+  await rooks.waitFor({ state: "detached" });
 });

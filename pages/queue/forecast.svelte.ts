@@ -12,8 +12,9 @@ class Forecast {
   get known(): boolean {
     return this.#slot.data !== undefined;
   }
+  /** Why it could not be read; empty once it was. */
   get problem(): string {
-    return this.#slot.problem;
+    return this.#slot.problem && this.#slot.detail;
   }
 
   refresh(): Promise<void> {

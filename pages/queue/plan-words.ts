@@ -2,6 +2,7 @@ import type { ForecastPlan } from "../../protocol";
 import { clockTime, dateFormat, daysFrom, duration, monthAndDay } from "../data/formats";
 
 const MINUTE = 60_000;
+const NO_BREAK = "\u00a0";
 
 const weekday = dateFormat({ weekday: "short" });
 
@@ -49,12 +50,14 @@ export function clock(at: number, now: number): string {
   return [dayWord(at, now), clockTime(at)].filter(Boolean).join(" ");
 }
 
+/** Where there is no room for all of it, it breaks between the two times and not within one. */
 export function when({ startsAt, endsAt, byHand }: Timing, now: number): string {
   const isNext = startsAt - now < MINUTE;
   if (isNext && byHand) return "Once the plate is clear";
   const start = isNext ? "Now" : clock(startsAt, now);
   const sameDay = dayWord(endsAt, now) === dayWord(startsAt, now);
-  return `${start} to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
+  const end = `to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
+  return [start, end].map((time) => time.replaceAll(" ", NO_BREAK)).join(" ");
 }
 
 /** Nothing when nothing is planned. */

@@ -32,15 +32,15 @@ test("planned times in words", () => {
     "Mar 12 2:20 pm",
   ]);
   const words = (from: number, to: number, byHand = false) =>
-    when({ startsAt: later(from), endsAt: later(to), byHand }, NOW);
+    when({ startsAt: later(from), endsAt: later(to), byHand }, NOW).replaceAll("\u00a0", "~");
   expect([words(-1, 2), words(2, 10), words(10, 12)]).toEqual([
-    "Now to 4:20 pm",
-    "4:20 pm to Tomorrow 12:20 am",
-    "Tomorrow 12:20 am to 2:20 am",
+    "Now to~4:20~pm",
+    "4:20~pm to~Tomorrow~12:20~am",
+    "Tomorrow~12:20~am to~2:20~am",
   ]);
   expect([words(0, 2, true), words(1, 2, true)]).toEqual([
     "Once the plate is clear",
-    "3:20 pm to 4:20 pm",
+    "3:20~pm to~4:20~pm",
   ]);
 
   expect(ends(plan({ endsAt: at(14), endsUnknown: true, waiting: [{}] }), NOW)).toEqual({
