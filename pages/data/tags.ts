@@ -1,4 +1,4 @@
-import { sorting } from "./sorting";
+import { byName } from "./sorting";
 
 /** The longest tag, in characters. */
 export const MAX_TAG = 40;
@@ -77,8 +77,6 @@ export function tally(things: Tagged[]): { tags: TallyEntry[]; by: TallyEntry[] 
   };
 }
 
-const byLabel = sorting({ sensitivity: "base", numeric: true });
-
 function counted(words: string[]): TallyEntry[] {
   const entries = new Map<string, TallyEntry>();
   for (const label of words) {
@@ -87,5 +85,5 @@ function counted(words: string[]): TallyEntry[] {
     if (entry) entry.count++;
     else entries.set(key, { label, count: 1 });
   }
-  return [...entries.values()].sort((a, b) => byLabel(a.label, b.label));
+  return [...entries.values()].sort((a, b) => byName(a.label, b.label));
 }

@@ -1,5 +1,5 @@
 import type { Printer } from "../../protocol";
-import { sorting } from "../data/sorting";
+import { byName } from "../data/sorting";
 import { keep } from "./compare";
 import { trouble } from "./freshness";
 import { printers as service } from "./transport";
@@ -20,7 +20,6 @@ interface Change {
 
 const isTaken = ({ after }: Change) => after >= 0;
 
-const byName = sorting();
 const inOrder = (printers: Printer[]) =>
   printers.sort((a, b) => byName(a.name, b.name) || byName(a.id, b.id));
 

@@ -314,10 +314,10 @@ test("a printer's change outlasts lists that were asked for before it was taken"
 });
 
 test("printers stand by their names, also when one is renamed elsewhere", async () => {
-  await start(printer("a"), printer("b"));
-  await server.say(printer("a", { name: "c" }));
+  await start(printer("a"), printer("P1S 10"), printer("P1S 2"));
+  await server.say(printer("a", { name: "P1S 3" }));
   await pass(20);
-  expect(names()).toEqual(["b", "c"]);
+  expect(names()).toEqual(["P1S 2", "P1S 3", "P1S 10"]);
 });
 
 test("a refused change of a printer is taken back", async () => {

@@ -1,4 +1,4 @@
-import { sorting } from "../../data/sorting";
+import { byName } from "../../data/sorting";
 
 /** One thing that the item browser shows, as a page builds it. */
 export interface FileItem {
@@ -32,9 +32,6 @@ export interface ItemTree {
   /** How many files lie below each folder. */
   files: Map<string, number>;
 }
-
-/** The order of names, in which "Plate 2" comes before "Plate 10". */
-export const byName = sorting({ numeric: true, sensitivity: "base" });
 
 export function tree(items: readonly FileItem[]): ItemTree {
   const byId = new Map(items.map((item) => [item.id, item]));

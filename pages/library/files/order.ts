@@ -1,4 +1,5 @@
-import { byName, changedOf, type FileItem, type ItemTree } from "./items";
+import { byName } from "../../data/sorting";
+import { changedOf, type FileItem, type ItemTree } from "./items";
 
 export type SortKey = "changed" | "added" | "name" | "size" | "kind";
 

@@ -1,6 +1,6 @@
 import type { FindPrintersResponse, FoundPrinter } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
-import { sorting } from "../../data/sorting";
+import { byName } from "../../data/sorting";
 import { live } from "../../server/live.svelte";
 import { type Reader, read } from "../../server/read.svelte";
 import { printers } from "../../server/transport";
@@ -16,7 +16,6 @@ export const findPrinters = (): Reader<FindPrintersResponse> =>
 /** The new ones first, then by name. */
 export const toPick = <P extends Pick<FoundPrinter, "name" | "added">>(found: readonly P[]): P[] =>
   [...found].sort((a, b) => Number(a.added) - Number(b.added) || byName(a.name, b.name));
-const byName = sorting();
 
 const told = new Set<string>();
 

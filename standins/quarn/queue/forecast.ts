@@ -120,7 +120,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
     endsUnknown ||= !ends;
     assumesPlatesCleared ||= plateByHand;
   }
-  lanes.sort((a, b) => a.printer.name.localeCompare(b.printer.name));
+  lanes.sort((a, b) => a.printer.name.localeCompare(b.printer.name, undefined, { numeric: true }));
   return create(ForecastPlanSchema, {
     now: BigInt(now),
     lanes: lanes.map(({ printer, running, prints }) => ({
