@@ -104,4 +104,27 @@ test("the panel tells of a print on a printer that dropped off the network as it
   await away.getByText("As last seen").waitFor();
   expect(await away.textContent()).not.toContain("done at");
   await app.simulation({ printer: id, set: { online: true } });
+
+  // Its page comes in front of whatever is open in the window.
+  const { window } = app;
+  await window.getByRole("button", { name: /^Notifications/ }).click();
+  await window.keyboard.press("Control+k");
+  await window.getByRole("dialog", { name: "Search quarn" }).waitFor();
+  await printing.getByRole("button").first().click();
+  await window.getByRole("heading", { level: 1, name }).waitFor();
+  await expect.poll(() => window.getByRole("dialog").count()).toBe(0);
+});
+
+test("the list of printers that gave way to their gauges stays closed in a narrower window", async () => {
+  const { window } = app;
+  const wide = (width: number) => window.setViewportSize({ width, height: 700 });
+  await wide(860);
+  const list = window.getByRole("button", { name: /printers printing$/ });
+  await list.click();
+  await window.getByRole("dialog", { name: "Printers" }).waitFor();
+  await wide(1600);
+  await list.waitFor({ state: "detached" });
+  await wide(860);
+  await list.waitFor();
+  expect(await window.getByRole("dialog").count()).toBe(0);
 });

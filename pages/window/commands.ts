@@ -1,7 +1,7 @@
 import type { Navigation, PageCommand } from "../../bridge/navigation";
 import { router } from "../data/router.svelte";
 import { editRedo, editUndo } from "../data/undo";
-import { underSheet } from "../kit/floating/layers";
+import { closePopovers, underSheet } from "../kit/floating/layers";
 import { startOnboarding } from "../setup/onboarding.svelte";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
@@ -9,6 +9,14 @@ import { finder } from "./search/finder.svelte";
 
 /** A file is in front of everything else; what would change there must be seen to change. */
 const atFile = () => opened.shown !== HOME;
+
+/** Leaves nothing in front of a page that somebody asked for elsewhere. */
+function inFront(): void {
+  opened.show(HOME);
+  finder.close();
+  notifications.zoomed = "";
+  closePopovers();
+}
 
 /** From a file, back leads to where one was before it. */
 export function back(): void {
@@ -44,7 +52,7 @@ const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () =>
     startOnboarding();
   },
   "/notifications": () => {
-    opened.show(HOME);
+    inFront();
     notifications.shown = true;
   },
 };
@@ -53,7 +61,7 @@ const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () =>
 export function obey(to: Navigation): void {
   if (to in COMMANDS) COMMANDS[to as keyof typeof COMMANDS]();
   else if (to.startsWith("/")) {
-    opened.show(HOME);
+    inFront();
     router.go(to);
   }
 }

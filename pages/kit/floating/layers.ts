@@ -48,6 +48,13 @@ function layers(): Layer[] {
 /** A sheet lies over the page: what the person does now is for that. */
 export const underSheet = (): boolean => layers().some(({ kind }) => kind === "sheet");
 
+/** Closes popovers and menus, as a press beside them does: another page comes under them. */
+export function closePopovers(): void {
+  for (const { kind, paused, close } of layers()) {
+    if ((kind === "popover" || kind === "menu") && !paused?.()) close();
+  }
+}
+
 function consume(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
