@@ -106,6 +106,14 @@ test("a build plate shows before the server has taken it, and jumps back when re
   await plates.selectOption(rough);
   await expect.poll(async () => (await printer("Cedar")).buildPlate?.sideName).toBe("rough side");
   expect((await printer("Alder")).buildPlate).toBeUndefined();
+
+  // One that was just added, too.
+  await app.refuse("PrinterService.SetBuildPlate", "It is in the wash");
+  await plates.selectOption({ label: "Add another build plate…" });
+  await window.keyboard.type("Spare");
+  await window.getByRole("button", { name: "Add", exact: true }).click();
+  await window.getByText("It is in the wash").waitFor();
+  expect(await window.getByRole("dialog").count()).toBe(0);
 });
 
 test("a tray is set to another filament, whose colour is chosen anew", async () => {
@@ -123,10 +131,23 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   await window.keyboard.press("Enter");
   await set.click();
   await sheet.waitFor({ state: "detached" });
-  expect((await printer("Cedar")).trays[2]).toMatchObject({
-    filament: "PLA Matte",
-    colorName: "Ivory White",
-  });
+  const now = { filament: "PLA Matte", colorName: "Ivory White" };
+  expect((await printer("Cedar")).trays[2]).toMatchObject(now);
+
+  // Nobody has to wait for a printer that does not answer, nor misses what it says in the end.
+  await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
+  await sheet.getByRole("button", { name: "Color" }).click();
+  await window.keyboard.type("charcoal");
+  await window.keyboard.press("Enter");
+  await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
+  await set.click();
+  await sheet.getByRole("button", { name: "Waiting for the printer…" }).waitFor();
+  await window.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+  await app.release();
+  await window.getByText("The filament was not set").click();
+  await window.getByText("Cedar says nothing").waitFor();
+  expect((await printer("Cedar")).trays[2]).toMatchObject(now);
 });
 
 test("an end G-code stays when it is refused, and while another kind of changer is looked at", async () => {
