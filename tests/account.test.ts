@@ -64,6 +64,8 @@ test("a computer signs in, serves the terminal, updates with the others and sign
   await open();
   await signIn();
   expect(await info()).toMatchObject({ hosting: false, server: services.origin });
+  // The walk-through, which had asked for it, goes on.
+  await app.window.getByRole("dialog").getByRole("button", { name: "Continue" }).waitFor();
   expect(JSON.parse(readFileSync(kept("config.json"), "utf8")).token).toMatch(/^encrypted:/);
 
   await app.desktop({ do: "advance", ms: 60_000 });

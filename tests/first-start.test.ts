@@ -42,8 +42,20 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await app.window.setViewportSize({ width: 860, height: 540 });
   const card = app.window.getByRole("dialog");
   expect(await card.boundingBox()).toMatchObject({ y: 40, height: 460 });
+  const within = async (name: string) => {
+    const box = await card.getByRole("button", { name }).boundingBox();
+    return box !== null && box.y + box.height < 500;
+  };
+  expect(await within("Can’t see it? Enter its address")).toBe(true);
   await juniper.click();
   await titled("LAN Only and Developer Mode");
+  // However quickly it is pressed, it stops at the last part.
+  const quickly = (name: string) =>
+    card.getByRole("button", { name, exact: true }).click({ clickCount: 8 });
+  await quickly("Next");
+  await app.window.getByRole("img", { name: /^The end of the Important Notice/ }).waitFor();
+  await quickly("Back");
+  await app.window.getByRole("img", { name: /^The settings tab/ }).waitFor();
   await press("Next");
   await app.window.getByRole("img", { name: "The WLAN page, with LAN Only Mode chosen" }).waitFor();
   await app.close();
@@ -56,6 +68,9 @@ test("someone with a new printer and a file gets from an empty computer to the f
   // Only this test turns anything on at the printer's screen.
   await app.simulation({ printer: JUNIPER, set: { lanOnly: false } });
   const code = app.window.getByRole("textbox", { name: "Access code" });
+  await code.fill("0000000");
+  await code.press("Enter");
+  await says("That is not an access code");
   await code.fill("00000000");
   await press("Add Juniper");
   await says("refused the access code");
@@ -67,6 +82,12 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await says("Developer Mode is not on yet");
   await press("Show me again");
   await app.window.getByRole("img", { name: /Developer Mode chosen/ }).waitFor();
+  // What is ticked is what the printer says now.
+  const ticked = () => app.window.getByRole("img", { name: "Done" }).count();
+  await expect.poll(ticked, { timeout: 10_000 }).toBe(3);
+  await app.simulation({ printer: JUNIPER, set: { lanOnly: false } });
+  await expect.poll(ticked, { timeout: 10_000 }).toBe(0);
+  await app.simulation({ printer: JUNIPER, set: { lanOnly: true } });
   await app.simulation({ printer: JUNIPER, set: { developerMode: true } });
   await press("Next");
   await press("Continue");
@@ -91,8 +112,12 @@ test("someone with a new printer and a file gets from an empty computer to the f
 
   await app.simulation({ speed: 1000 });
   await app.window.getByText("A plate waits to be cleared").click();
-  await app.window.getByText("Last print Doorstop").waitFor();
-  await app.window.getByRole("button", { name: "Mark clear" }).click();
+  await titled("Juniper");
+  const clear = app.window.getByRole("button", { name: "Mark clear" });
+  await expect.poll(() => clear.evaluate((one) => one === document.activeElement)).toBe(true);
+  const { y = 0 } = (await clear.boundingBox()) ?? {};
+  expect([y > 52, y < 500]).toEqual([true, true]);
+  await app.window.keyboard.press("Enter");
   await app.desktop({ do: "menu", item: "View/History" });
   const prints = app.window.getByRole("listbox", { name: "Prints", exact: true });
   await prints.getByRole("option", { name: /^Doorstop.*Printed/ }).waitFor();

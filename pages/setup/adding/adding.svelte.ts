@@ -34,6 +34,8 @@ export class Adding {
   busy = $state(false);
   /** Why the last one failed, until something else is typed. */
   error = $state("");
+  /** The printer was not found where it was looked for. */
+  lost = $state(false);
 
   /** Gives back the printer, or nothing when it was not added. */
   async run(request: AddRequest, by: Way): Promise<Printer | undefined> {
@@ -41,12 +43,15 @@ export class Adding {
     this.error = "";
     try {
       const { printer } = await printers.addPrinter(request);
+      this.lost = false;
       live.refreshPrinters();
       track("printer_added", { model: printer?.model ?? "", by });
       return printer;
     } catch (error) {
+      const reason = failure(error);
       this.error = message(error);
-      track("printer_add_failed", { reason: failure(error), by });
+      this.lost = /invalid|not_heard|wrong_printer|unreachable/.test(reason);
+      track("printer_add_failed", { reason, by });
       return undefined;
     } finally {
       this.busy = false;
