@@ -5,7 +5,7 @@ import { NONE } from "./framing";
 
 const box = (side: number) => new Box3(new Vector3(), new Vector3(side, side, side));
 const camera = new PerspectiveCamera(35);
-const controls = {
+const orbit = {
   target: new Vector3(),
   minDistance: 0,
   maxDistance: 0,
@@ -19,12 +19,12 @@ let follow: CameraFollow;
 beforeEach(() => {
   shown = box(10);
   clear = NONE;
-  follow = new CameraFollow({ camera, controls, shows: () => shown, measure: () => clear, draw });
+  follow = new CameraFollow({ camera, orbit, shows: () => shown, measure: () => clear, draw });
 });
 
 /** Whether the camera looks at the middle of a box of that side. */
 const framed = (side: number) =>
-  controls.target.distanceTo(new Vector3(side, side, side).divideScalar(2)) < 1e-6;
+  orbit.target.distanceTo(new Vector3(side, side, side).divideScalar(2)) < 1e-6;
 
 test("a hidden view is framed once it shows, and stays as it was when it hides again", () => {
   follow.shown(true);
@@ -51,7 +51,7 @@ test("the camera follows what is shown until the person moves it", () => {
 
   // Carried along, it is as still as before.
   follow.carry(new Vector3(7, 0, 0));
-  expect([follow.still(), controls.target.x]).toEqual([true, 17]);
+  expect([follow.still(), orbit.target.x]).toEqual([true, 17]);
   camera.position.z += 1;
   shown = box(30);
   follow.shown();

@@ -8,7 +8,7 @@ const FARTHEST = 4;
 
 interface View {
   camera: PerspectiveCamera;
-  controls: Pick<Orbit, "target" | "minDistance" | "maxDistance" | "update">;
+  orbit: Pick<Orbit, "target" | "minDistance" | "maxDistance" | "update">;
   /** What there is to see. */
   shows: () => Box3 | undefined;
   /** How far the view is covered. */
@@ -47,7 +47,7 @@ export class CameraFollow {
 
   /** Puts the camera to all that is shown. */
   frame(): void {
-    const { camera, controls, shows, measure, draw } = this.#view;
+    const { camera, orbit, shows, measure, draw } = this.#view;
     const box = shows();
     if (!box || box.isEmpty()) return;
     if (this.width === 0) {
@@ -58,10 +58,10 @@ export class CameraFollow {
     this.#clear = measure();
     aim(camera, this.width, this.height, this.#clear);
     const { centre, far } = frameTo(camera, this.width, this.height, this.#clear, box);
-    controls.target.copy(centre);
-    controls.minDistance = far * NEAREST;
-    controls.maxDistance = far * FARTHEST;
-    controls.update();
+    orbit.target.copy(centre);
+    orbit.minDistance = far * NEAREST;
+    orbit.maxDistance = far * FARTHEST;
+    orbit.update();
     this.#framed = { box: box.clone(), position: camera.position.clone(), target: centre.clone() };
     draw();
   }
@@ -83,23 +83,23 @@ export class CameraFollow {
   /** Moves the camera along with what is shown, so that the picture stays. */
   carry(by: Vector3): void {
     if (by.lengthSq() === 0) return;
-    const { camera, controls } = this.#view;
+    const { camera, orbit } = this.#view;
     const framed = this.#framed;
-    for (const point of [camera.position, controls.target]) point.add(by);
+    for (const point of [camera.position, orbit.target]) point.add(by);
     if (framed) {
       framed.box.translate(by);
       for (const point of [framed.position, framed.target]) point.add(by);
     }
-    controls.update();
+    orbit.update();
   }
 
   /** Nobody has moved the camera since it was framed. */
   still(): boolean {
-    const { camera, controls } = this.#view;
+    const { camera, orbit } = this.#view;
     return (
       this.#framed !== undefined &&
       this.#framed.position.distanceToSquared(camera.position) < 1e-6 &&
-      this.#framed.target.distanceToSquared(controls.target) < 1e-6
+      this.#framed.target.distanceToSquared(orbit.target) < 1e-6
     );
   }
 

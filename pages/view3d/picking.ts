@@ -6,19 +6,19 @@ export type PagePlace = Pick<MouseEvent, "clientX" | "clientY">;
 /** Finds what lies under a point of the page. */
 export class Picking {
   readonly #raycaster = new Raycaster();
-  readonly #view: Orbit;
+  readonly #orbit: Orbit;
   readonly #drawn: () => Object3D[];
 
   /** `drawn` is what a view can be turned about. */
-  constructor(view: Orbit, drawn: () => Object3D[]) {
-    this.#view = view;
+  constructor(orbit: Orbit, drawn: () => Object3D[]) {
+    this.#orbit = orbit;
     this.#drawn = drawn;
-    this.#raycaster.camera = view.camera;
+    this.#raycaster.camera = orbit.camera;
   }
 
   /** The line from the camera through the pointer; the next call gives the same object. */
   ray({ clientX: x, clientY: y }: PagePlace): Ray {
-    this.#raycaster.set(this.#view.camera.position, this.#view.ray({ x, y }));
+    this.#raycaster.set(this.#orbit.camera.position, this.#orbit.ray({ x, y }));
     return this.#raycaster.ray;
   }
 
@@ -35,7 +35,7 @@ export class Picking {
 
   /** What lies in the middle of the view. */
   ahead(): Vector3 | undefined {
-    const { camera, target } = this.#view;
+    const { camera, target } = this.#orbit;
     this.#raycaster.set(camera.position, target.clone().sub(camera.position).normalize());
     return this.#firstDrawn();
   }

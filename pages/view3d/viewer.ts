@@ -24,6 +24,7 @@ import { type PagePlace, Picking } from "./picking";
 import { pivotMark } from "./pivot-mark";
 import { type BedLook, Plate } from "./plate";
 import { Navigation } from "./steering/navigation";
+import { Orbit } from "./steering/orbit";
 import { ViewCube } from "./steering/view-cube";
 import { attachViewKeys } from "./steering/view-keys";
 import type { ViewPreset } from "./view-presets";
@@ -41,6 +42,9 @@ export class Viewer {
   readonly scene = new Scene();
   readonly camera = new PerspectiveCamera(FOV, 1, 1, 10_000);
   readonly canvas = document.createElement("canvas");
+  /** Moves the camera. */
+  readonly orbit: Orbit;
+  /** What the person moves it by. */
   readonly controls: Navigation;
 
   /** The part meshes now in the scene. */
@@ -89,20 +93,21 @@ export class Viewer {
     this.#lights.add(scene);
     scene.add(this.#pivot);
 
-    const controls = new Navigation(camera, canvas, () => this.draw());
+    const orbit = new Orbit(camera, canvas, () => this.draw());
     const slabs = () => [...this.#plates].map(({ slab }) => slab);
-    const picking = new Picking(controls, () => [...this.parts(), ...slabs()]);
-    controls.pointAt = (x, y) => picking.pointAt(x, y);
-    controls.ahead = () => picking.ahead();
-    controls.turning = (pivot) => this.#markPivot(pivot);
-    this.controls = controls;
+    const picking = new Picking(orbit, () => [...this.parts(), ...slabs()]);
+    orbit.pointAt = (x, y) => picking.pointAt(x, y);
+    orbit.ahead = () => picking.ahead();
+    this.orbit = orbit;
+    this.controls = new Navigation(orbit);
+    this.controls.turning = (pivot) => this.#markPivot(pivot);
     this.#picking = picking;
-    if (cube) this.#cube = new ViewCube(host, camera, controls);
+    if (cube) this.#cube = new ViewCube(host, camera, orbit);
 
     this.#overlays = new Overlays(host, () => this.#follow.covered());
     this.#follow = new CameraFollow({
       camera,
-      controls,
+      orbit,
       shows: () => this.shows(),
       measure: () => this.#overlays.measure(),
       draw: () => this.draw(),
@@ -119,7 +124,7 @@ export class Viewer {
     this.#undo = [
       this.#context.use(this, () => this.draw()),
       keepShown((geometry) => this.parts().some((mesh) => mesh.geometry === geometry)),
-      attachViewKeys(canvas, camera, controls),
+      attachViewKeys(canvas, camera, orbit),
       followChoices(this),
       () => listening.abort(),
     ];

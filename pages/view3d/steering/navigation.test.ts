@@ -4,11 +4,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setComputer } from "../../data/computer.svelte";
 import { PRESETS, presetOf } from "../view-presets";
 import { Navigation } from "./navigation";
+import { Orbit } from "./orbit";
 import { place, sphereOf } from "./sphere";
 
 const HIGH = 1000;
 const facts = { server: "", device: "", configured: true, hosting: false, accent: "", version: "" };
-let view: Navigation;
+let orbit: Orbit;
+let controls: Navigation;
 const moved = vi.fn();
 
 beforeEach(() => {
@@ -24,25 +26,27 @@ beforeEach(() => {
   });
   document.body.append(el);
   const camera = new PerspectiveCamera(35, 1, 1, 10_000);
-  view = new Navigation(camera, el, moved);
+  orbit = new Orbit(camera, el, moved);
+  controls = new Navigation(orbit);
   stand(1);
   moved.mockClear();
 });
-afterEach(() => view.dispose());
+afterEach(() => controls.dispose());
 
-const stand = (phi: number, theta = 0.3) => place(view.camera, view.target, { r: 100, phi, theta });
-const now = () => sphereOf(view.camera, view.target);
+const stand = (phi: number, theta = 0.3) =>
+  place(orbit.camera, orbit.target, { r: 100, phi, theta });
+const now = () => sphereOf(orbit.camera, orbit.target);
 
 const BUTTONS = { left: 0, middle: 1, right: 2 };
 function pointer(type: string, x: number, y: number, button: keyof typeof BUTTONS, more = {}) {
   const event = { clientX: x, clientY: y, button: BUTTONS[button], pointerId: 1, ...more };
-  view.el.dispatchEvent(new PointerEvent(type, event));
+  orbit.el.dispatchEvent(new PointerEvent(type, event));
 }
 const key = (type: string, name: string) =>
   document.dispatchEvent(new KeyboardEvent(type, { key: name }));
 function wheel(more: WheelEventInit) {
   const event = new WheelEvent("wheel", { cancelable: true, clientX: 500, clientY: 500, ...more });
-  view.el.dispatchEvent(event);
+  orbit.el.dispatchEvent(event);
   return event;
 }
 const preset = (name: string) => PRESETS.find((one) => one.name === name) ?? presetOf(0);
@@ -50,17 +54,17 @@ const preset = (name: string) => PRESETS.find((one) => one.name === name) ?? pre
 test("a drag as long as the view is high turns it once round what is under the pointer", () => {
   const pivot = new Vector3(20, 10, 5);
   const marks: unknown[] = [];
-  view.pointAt = () => pivot;
-  view.turning = (at) => marks.push(at);
-  const away = view.camera.position.distanceTo(pivot);
-  const from = view.camera.position.clone();
+  orbit.pointAt = () => pivot;
+  controls.turning = (at) => marks.push(at);
+  const away = orbit.camera.position.distanceTo(pivot);
+  const from = orbit.camera.position.clone();
   pointer("pointerdown", 0, 0, "right");
   pointer("pointermove", HIGH / 4, 0, "right");
-  expect(view.camera.position.distanceTo(pivot)).toBeCloseTo(away);
+  expect(orbit.camera.position.distanceTo(pivot)).toBeCloseTo(away);
   expect(now()).toMatchObject({ theta: expect.closeTo(0.3 - Math.PI / 2), phi: expect.closeTo(1) });
   pointer("pointermove", HIGH, 0, "right");
   pointer("pointerup", HIGH, 0, "right");
-  expect(view.camera.position.distanceTo(from)).toBeCloseTo(0);
+  expect(orbit.camera.position.distanceTo(from)).toBeCloseTo(0);
   expect(marks).toEqual([pivot, undefined]);
 });
 
@@ -71,19 +75,19 @@ test("however fast it is turned, the picture never turns over, and it leaves the
   ] as const) {
     stand(start);
     for (let i = 0; i < 9; i++) {
-      view.turn(0, way * 30, new Vector3(5, 5, 0));
+      orbit.turn(0, way * 30, new Vector3(5, 5, 0));
       const { phi, theta } = now();
       expect(theta).toBeCloseTo(0.3, 3);
       expect(Math.min(phi, Math.PI - phi)).toBeGreaterThanOrEqual(0.01);
     }
   }
   stand(0.0001);
-  view.turn(0, -1, new Vector3(5, 5, 0));
+  orbit.turn(0, -1, new Vector3(5, 5, 0));
   expect(now().phi).toBeCloseTo(0.0001 + (2 * Math.PI) / HIGH);
 });
 
 test("the keys say what a drag does, also while it goes on, until the window loses them", () => {
-  view.setPreset(preset("Fusion"));
+  controls.setPreset(preset("Fusion"));
   pointer("pointerdown", 0, 0, "middle");
   pointer("pointermove", 10, 0, "middle");
   expect(now().theta).toBeCloseTo(0.3);
@@ -95,10 +99,10 @@ test("the keys say what a drag does, also while it goes on, until the window los
   expect(now().theta).toBeLessThan(turned);
   pointer("pointerup", 30, 0, "middle");
 
-  view.setPreset(preset("Inventor"));
-  const left = () => view.moveFor(new PointerEvent("pointerdown", { button: 0 }));
+  controls.setPreset(preset("Inventor"));
+  const left = () => controls.moveFor(new PointerEvent("pointerdown", { button: 0 }));
   key("keydown", "F4");
-  expect([left(), view.claims(new PointerEvent("pointerdown", { button: 0 }))]).toEqual([
+  expect([left(), controls.claims(new PointerEvent("pointerdown", { button: 0 }))]).toEqual([
     "turn",
     true,
   ]);
@@ -106,18 +110,26 @@ test("the keys say what a drag does, also while it goes on, until the window los
   expect(left()).toBeUndefined();
 });
 
-test("zooming keeps what is under the pointer there, within the distances allowed", () => {
-  view.minDistance = 50;
-  const at = { x: 700, y: 300 };
-  const under = view.camera.position.clone().addScaledVector(view.ray(at), 100);
-  view.zoom(-100, at);
-  expect(now().r).toBeCloseTo(100 * 0.95 ** 1.4);
-  const seen = under.project(view.camera);
-  expect([seen.x, seen.y].map((value) => value.toFixed(1))).toEqual(["0.4", "0.4"]);
+test("the wheel brings nearer what is under the pointer, which stays there and is never passed", () => {
+  orbit.minDistance = 10;
+  const at = { clientX: 700, clientY: 300 };
+  const ray = orbit.ray({ x: 700, y: 300 });
+  const forward = orbit.target.clone().sub(orbit.camera.position).normalize();
+  // A wall well before what the camera looks at.
+  const wall = orbit.camera.position.clone().addScaledVector(ray, 40);
+  orbit.pointAt = () => wall;
+  const away = () => wall.clone().sub(orbit.camera.position);
+  wheel({ deltaY: -100, ...at });
+  expect(away().length()).toBeCloseTo(40 * 0.95 ** 1.4);
+  for (let notch = 0; notch < 60; notch++) wheel({ deltaY: -100, ...at });
+  expect(away().dot(forward)).toBeCloseTo(10);
+  const seen = wall.clone().project(orbit.camera);
+  expect([seen.x, seen.y]).toEqual([expect.closeTo(0.4), expect.closeTo(0.4)]);
   moved.mockClear();
-  view.zoom(-5000);
-  view.zoom(-100);
-  expect([now().r, moved.mock.calls.length]).toEqual([expect.closeTo(50), 1]);
+  wheel({ deltaY: -100, ...at });
+  expect(moved).not.toHaveBeenCalled();
+  wheel({ deltaY: 100, ...at });
+  expect(away().dot(forward)).toBeCloseTo(10 / 0.95 ** 1.4);
 });
 
 test("a pinch comes as a wheel with Control, which counts only while the key is up", () => {
@@ -127,23 +139,23 @@ test("a pinch comes as a wheel with Control, which counts only while the key is 
   key("keydown", "Control");
   wheel({ deltaY: 10, ctrlKey: true });
   expect(now().r / pinched).toBeCloseTo(1 / 0.95 ** 0.14);
-  view.enabled = false;
+  controls.enabled = false;
   expect(wheel({ deltaY: 10 }).defaultPrevented).toBe(false);
 });
 
 test("two fingers on a Mac's trackpad turn the view, a mouse's wheel zooms", () => {
-  view.dispose();
+  controls.dispose();
   setComputer({ ...facts, platform: "darwin" });
-  view = new Navigation(view.camera, view.el, moved);
+  controls = new Navigation(orbit);
   vi.useFakeTimers();
   const marks: unknown[] = [];
-  view.turning = (at) => marks.push(at !== undefined);
+  controls.turning = (at) => marks.push(at !== undefined);
   const did = (more: WheelEventInit, after = 0) => {
     vi.advanceTimersByTime(after);
     const before = now();
     const event = new WheelEvent("wheel", more);
     Object.defineProperty(event, "timeStamp", { value: Date.now() });
-    view.el.dispatchEvent(event);
+    orbit.el.dispatchEvent(event);
     return Math.abs(now().r - before.r) > 1e-6 ? "zoom" : "turn";
   };
   expect(did({ deltaY: 100 })).toBe("zoom");

@@ -1,4 +1,4 @@
-import type { PerspectiveCamera, Vector3 } from "three";
+import type { Vector3 } from "three";
 import { isMac } from "../../data/computer.svelte";
 import {
   DEFAULT,
@@ -10,7 +10,7 @@ import {
   type ViewPreset,
 } from "../view-presets";
 import { HeldKeys } from "./held-keys";
-import { Orbit, type PagePoint } from "./orbit";
+import type { Orbit, PagePoint } from "./orbit";
 import { Scrolls } from "./scrolls";
 import { Touches } from "./touches";
 
@@ -33,17 +33,15 @@ interface Drag extends PagePoint {
 const cursorOf = (move: ViewMove) => (move === "zoom" ? "ns-resize" : "grabbing");
 
 /** Moves a view's camera as the person drags, scrolls, pinches and touches. */
-export class Navigation extends Orbit {
+export class Navigation {
   /** Off while the page itself handles a press on the view. */
   enabled = true;
-  /** What of the scene lies under a point of the page. */
-  pointAt: ((x: number, y: number) => Vector3 | undefined) | undefined;
-  /** What of the scene lies in the middle of the view. */
-  ahead: (() => Vector3 | undefined) | undefined;
   /** Told the point of a turn as it begins, and nothing as it ends. */
   turning: ((pivot: Vector3 | undefined) => void) | undefined;
   preset: ViewPreset = presetOf(DEFAULT);
 
+  readonly #orbit: Orbit;
+  readonly #el: HTMLElement;
   readonly #keys: HeldKeys;
   readonly #scrolls = new Scrolls(isMac());
   readonly #touches: Touches;
@@ -51,12 +49,14 @@ export class Navigation extends Orbit {
   #drag: Drag | undefined;
   #swipe: { pivot: Vector3 | undefined; end: ReturnType<typeof setTimeout> } | undefined;
 
-  constructor(camera: PerspectiveCamera, el: HTMLElement, moved: () => void) {
-    super(camera, el, moved);
+  constructor(orbit: Orbit) {
+    this.#orbit = orbit;
+    const { el } = orbit;
+    this.#el = el;
     const { signal } = this.#listening;
     el.style.touchAction = "none";
     this.#keys = new HeldKeys(el.ownerDocument, signal);
-    this.#touches = new Touches(this);
+    this.#touches = new Touches(orbit);
     el.addEventListener("pointerdown", (event) => this.#press(event), { signal });
     el.addEventListener("pointermove", (event) => this.#move(event), { signal });
     el.addEventListener("pointerup", (event) => this.#release(event), { signal });
@@ -84,13 +84,13 @@ export class Navigation extends Orbit {
   dispose(): void {
     this.#endDrag();
     this.#endSwipe();
-    this.stopGlide();
+    this.#orbit.stopGlide();
     this.#listening.abort();
   }
 
   #press(event: PointerEvent): void {
     if (!this.enabled) return;
-    this.stopGlide();
+    this.#orbit.stopGlide();
     if (event.pointerType === "touch") {
       this.#touches.press(event);
       return;
@@ -100,10 +100,10 @@ export class Navigation extends Orbit {
     if (!move || !button) return;
     this.#endDrag();
     const { pointerId: pointer, clientX: x, clientY: y } = event;
-    this.#drag = { pointer, button, move, x, y, cursor: this.el.style.cursor };
+    this.#drag = { pointer, button, move, x, y, cursor: this.#el.style.cursor };
     if (move === "turn") this.#drag.pivot = this.#pivotAt({ x, y });
-    this.el.setPointerCapture(pointer);
-    this.el.style.cursor = cursorOf(move);
+    this.#el.setPointerCapture(pointer);
+    this.#el.style.cursor = cursorOf(move);
   }
 
   #move(event: PointerEvent): void {
@@ -114,16 +114,16 @@ export class Navigation extends Orbit {
     const move = dragOf(this.preset, drag.button, this.#keys.at(event), isMac());
     if (move && move !== drag.move) {
       drag.move = move;
-      this.el.style.cursor = cursorOf(move);
+      this.#el.style.cursor = cursorOf(move);
       if (move === "turn") drag.pivot = this.#pivotAt({ x, y });
       else this.turning?.(undefined);
     }
     const [dx, dy] = [x - drag.x, y - drag.y];
     drag.x = x;
     drag.y = y;
-    if (drag.move === "turn") this.turn(dx, dy, drag.pivot);
-    else if (drag.move === "pan") this.pan(dx, dy);
-    else this.zoom(dy);
+    if (drag.move === "turn") this.#orbit.turn(dx, dy, drag.pivot);
+    else if (drag.move === "pan") this.#orbit.pan(dx, dy);
+    else this.#orbit.zoom(dy);
   }
 
   #release(event: PointerEvent): void {
@@ -136,14 +136,14 @@ export class Navigation extends Orbit {
     if (!drag) return;
     this.#drag = undefined;
     if (drag.move === "turn") this.turning?.(undefined);
-    this.el.style.cursor = drag.cursor;
-    if (this.el.hasPointerCapture(drag.pointer)) this.el.releasePointerCapture(drag.pointer);
+    this.#el.style.cursor = drag.cursor;
+    if (this.#el.hasPointerCapture(drag.pointer)) this.#el.releasePointerCapture(drag.pointer);
   }
 
   /** Finds what a turn that begins here is about, and has it marked. */
   #pivotAt({ x, y }: PagePoint): Vector3 | undefined {
-    const pivot = (this.preset.pivots && this.pointAt?.(x, y)) || this.ahead?.();
-    this.turning?.(pivot ?? this.target.clone());
+    const pivot = (this.preset.pivots && this.#orbit.pointAt?.(x, y)) || this.#orbit.ahead?.();
+    this.turning?.(pivot ?? this.#orbit.target.clone());
     return pivot;
   }
 
@@ -160,15 +160,15 @@ export class Navigation extends Orbit {
       return;
     }
     this.#endSwipe();
-    if (move === "pan") this.pan(-dx, -dy);
-    else this.zoom(kind === "pinch" ? dy * PINCH : dy, at);
+    if (move === "pan") this.#orbit.pan(-dx, -dy);
+    else this.#orbit.zoom(kind === "pinch" ? dy * PINCH : dy, at);
   }
 
   #swipeTurn(dx: number, dy: number, at: PagePoint): void {
     const pivot = this.#swipe ? this.#swipe.pivot : this.#pivotAt(at);
     clearTimeout(this.#swipe?.end);
     this.#swipe = { pivot, end: setTimeout(() => this.#endSwipe(), SWIPE_END) };
-    this.turn(dx, dy, pivot);
+    this.#orbit.turn(dx, dy, pivot);
   }
 
   #endSwipe(): void {

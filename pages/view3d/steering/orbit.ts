@@ -26,9 +26,14 @@ export class Orbit {
   maxDistance = Number.POSITIVE_INFINITY;
   minPolarAngle = 0;
   maxPolarAngle = Math.PI;
+  /** What of the scene lies under a point of the page. */
+  pointAt: ((x: number, y: number) => Vector3 | undefined) | undefined;
+  /** What of the scene lies in the middle of the view. */
+  ahead: (() => Vector3 | undefined) | undefined;
   readonly #moved: () => void;
   #seen: { position: Vector3; target: Vector3 } | undefined;
   #gliding = 0;
+  #goal: Omit<Place, "r"> | undefined;
 
   /** `moved` is told of every move of the camera or its target. */
   constructor(camera: PerspectiveCamera, el: HTMLElement, moved: () => void) {
@@ -86,17 +91,33 @@ export class Orbit {
     this.dolly(delta < 0 ? nearer : 1 / nearer, at);
   }
 
-  /** Takes the camera to `scale` times its distance; what is under the point stays there. */
+  /**
+   * Takes the camera to `scale` times its distance from what lies under the point, which stays there.
+   * Measured to anything else, the way would lead through it.
+   */
   dolly(scale: number, at?: PagePoint): void {
-    const { camera, target } = this;
-    const forward = target.clone().sub(camera.position);
-    const now = forward.length();
-    const next = MathUtils.clamp(now * scale, this.minDistance, this.maxDistance);
-    if (Math.abs(next - now) < 1e-9) return;
-    forward.normalize();
-    camera.position.addScaledVector(at ? this.ray(at) : forward, now - next);
-    target.copy(camera.position).addScaledVector(forward, next);
+    const { camera, target, minDistance, maxDistance } = this;
+    const forward = target.clone().sub(camera.position).normalize();
+    const way = this.#wayTo(at, forward);
+    const now = way.dot(forward);
+    // What is nearer than allowed already is no reason to go back.
+    const next =
+      scale < 1 ? Math.max(now * scale, minDistance) : Math.min(now * scale, maxDistance);
+    if (scale < 1 ? next > now - 1e-9 : next < now + 1e-9) return;
+    camera.position.addScaledVector(way, 1 - next / now);
+    const away = MathUtils.clamp(next, minDistance, maxDistance);
+    target.copy(camera.position).addScaledVector(forward, away);
     this.update();
+  }
+
+  /** From the camera to what it comes nearer to; over nothing, as far as to the view's middle. */
+  #wayTo(at: PagePoint | undefined, forward: Vector3): Vector3 {
+    const { position } = this.camera;
+    const point = at && this.pointAt?.(at.x, at.y);
+    if (point) return point.clone().sub(position);
+    const far = position.distanceTo(this.ahead?.() ?? this.target);
+    const ray = at ? this.ray(at) : forward.clone();
+    return ray.multiplyScalar(far / ray.dot(forward));
   }
 
   /** From the camera through a point of the page. */
@@ -113,11 +134,17 @@ export class Orbit {
       .normalize();
   }
 
+  /** From where it looks, or will look once it has glided there. */
+  get goal(): Omit<Place, "r"> {
+    return this.#goal ?? sphereOf(this.camera, this.target);
+  }
+
   /** Glides to where it looks at the same from another side. */
   turnTo({ phi, theta }: Omit<Place, "r">): void {
     this.stopGlide();
+    this.#goal = { phi: this.#upright(phi), theta };
     const from = sphereOf(this.camera, this.target);
-    const tilt = this.#upright(phi) - from.phi;
+    const tilt = this.#goal.phi - from.phi;
     const way = theta - from.theta;
     const around = Math.atan2(Math.sin(way), Math.cos(way));
     const started = performance.now();
@@ -130,7 +157,8 @@ export class Orbit {
         phi: from.phi + tilt * done,
         theta: from.theta + around * done,
       });
-      this.#gliding = t < 1 ? requestAnimationFrame(step) : 0;
+      if (t < 1) this.#gliding = requestAnimationFrame(step);
+      else this.stopGlide();
       this.update();
     };
     this.#gliding = requestAnimationFrame(step);
@@ -139,6 +167,7 @@ export class Orbit {
   stopGlide(): void {
     cancelAnimationFrame(this.#gliding);
     this.#gliding = 0;
+    this.#goal = undefined;
   }
 
   /** Keeps the camera within its distances and looking at the target; tells whether it moved. */

@@ -1,22 +1,17 @@
-import type { Vector3 } from "three";
 import type { Orbit, PagePoint } from "./orbit";
-
-interface Touched extends Orbit {
-  ahead: (() => Vector3 | undefined) | undefined;
-}
 
 /** One finger turns a view; two move it and zoom. */
 export class Touches {
-  readonly #view: Touched;
+  readonly #orbit: Orbit;
   readonly #fingers = new Map<number, PagePoint>();
 
-  constructor(view: Touched) {
-    this.#view = view;
+  constructor(orbit: Orbit) {
+    this.#orbit = orbit;
   }
 
   press({ pointerId, clientX: x, clientY: y }: PointerEvent): void {
     this.#fingers.set(pointerId, { x, y });
-    this.#view.el.setPointerCapture(pointerId);
+    this.#orbit.el.setPointerCapture(pointerId);
   }
 
   move({ pointerId, clientX: x, clientY: y }: PointerEvent): void {
@@ -24,15 +19,15 @@ export class Touches {
     if (!was) return;
     const before = this.#pair();
     this.#fingers.set(pointerId, { x, y });
-    if (this.#fingers.size === 1) this.#view.turn(x - was.x, y - was.y, this.#view.ahead?.());
+    if (this.#fingers.size === 1) this.#orbit.turn(x - was.x, y - was.y, this.#orbit.ahead?.());
     if (this.#fingers.size !== 2) return;
     const after = this.#pair();
-    this.#view.pan(after.middle.x - before.middle.x, after.middle.y - before.middle.y);
-    this.#view.dolly(before.gap / after.gap, after.middle);
+    this.#orbit.pan(after.middle.x - before.middle.x, after.middle.y - before.middle.y);
+    this.#orbit.dolly(before.gap / after.gap, after.middle);
   }
 
   release({ pointerId }: PointerEvent): void {
-    const { el } = this.#view;
+    const { el } = this.#orbit;
     if (this.#fingers.delete(pointerId) && el.hasPointerCapture(pointerId))
       el.releasePointerCapture(pointerId);
   }

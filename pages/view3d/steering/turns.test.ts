@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { PerspectiveCamera, Vector3 } from "three";
 import { expect, test, vi } from "vitest";
+import { Orbit } from "./orbit";
 import { place } from "./sphere";
 import { angleOf, ViewCube, wordsOf } from "./view-cube";
 import { attachViewKeys } from "./view-keys";
@@ -10,13 +11,16 @@ const QUARTER = Math.PI / 2;
 test("arrow keys turn by 15 degrees, with Shift to the next side", () => {
   const el = document.createElement("canvas");
   const camera = new PerspectiveCamera();
-  const target = new Vector3();
-  const turnTo = vi.fn();
-  const detach = attachViewKeys(el, camera, { target, turnTo });
-  const turned = (key: string, shiftKey: boolean, phi: number, theta: number) => {
-    place(camera, target, { r: 10, phi, theta });
-    turnTo.mockClear();
+  const orbit = new Orbit(camera, el, () => {});
+  const turnTo = vi.spyOn(orbit, "turnTo");
+  const detach = attachViewKeys(el, camera, orbit);
+  const press = (key: string, shiftKey: boolean) =>
     el.dispatchEvent(new KeyboardEvent("keydown", { key, shiftKey }));
+  const turned = (key: string, shiftKey: boolean, phi: number, theta: number) => {
+    orbit.stopGlide();
+    place(camera, orbit.target, { r: 10, phi, theta });
+    turnTo.mockClear();
+    press(key, shiftKey);
     const [to] = turnTo.mock.calls[0] ?? [];
     return to && [to.phi / QUARTER, to.theta / QUARTER].map((value) => Number(value.toFixed(3)));
   };
@@ -28,6 +32,10 @@ test("arrow keys turn by 15 degrees, with Shift to the next side", () => {
   expect(turned("ArrowLeft", true, 1, QUARTER)).toEqual([1, 0]);
   expect(turned("ArrowUp", true, QUARTER, 0.2)).toEqual([0, 0]);
   expect(turned("ArrowDown", true, 0.0001, 0.2)).toEqual([1, 0]);
+  // A second press that comes while it still turns counts as well.
+  press("ArrowDown", true);
+  press("ArrowRight", true);
+  expect(orbit.goal).toEqual({ phi: expect.closeTo(2 * QUARTER, 3), theta: QUARTER });
   expect(turned("a", false, 1, 1)).toBeUndefined();
   detach();
   expect(turned("ArrowUp", false, 1, 1)).toBeUndefined();
@@ -36,7 +44,7 @@ test("arrow keys turn by 15 degrees, with Shift to the next side", () => {
 test("the cube's sides, edges and corners are named for where they look from", () => {
   const host = document.createElement("div");
   const turnTo = vi.fn();
-  const cube = new ViewCube(host, new PerspectiveCamera(), { target: new Vector3(), turnTo });
+  const cube = new ViewCube(host, new PerspectiveCamera(), { turnTo });
   const names = [...host.querySelectorAll("button")].map(
     (button) => button.textContent || button.ariaLabel,
   );

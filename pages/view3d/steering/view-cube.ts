@@ -38,11 +38,7 @@ export class ViewCube {
   readonly #faces: { el: HTMLElement; side: Side }[];
   readonly #undo: (() => void)[] = [];
 
-  constructor(
-    host: HTMLElement,
-    camera: PerspectiveCamera,
-    navigation: Pick<Orbit, "target" | "turnTo">,
-  ) {
+  constructor(host: HTMLElement, camera: PerspectiveCamera, orbit: Pick<Orbit, "turnTo">) {
     this.#camera = camera;
     this.el.className = "view-cube";
     this.el.role = "group";
@@ -52,7 +48,7 @@ export class ViewCube {
     this.#faces = FACES.map((one) => {
       const el = document.createElement("div");
       for (const row of [-1, 0, 1])
-        for (const column of [-1, 0, 1]) el.append(this.#button(one, column, row, navigation));
+        for (const column of [-1, 0, 1]) el.append(this.#button(one, column, row, orbit));
       return { el, side: one };
     });
     this.el.append(...this.#faces.map(({ el }) => el));
@@ -63,7 +59,7 @@ export class ViewCube {
     { name, out, right, down }: Side,
     column: number,
     row: number,
-    navigation: Pick<Orbit, "turnTo">,
+    orbit: Pick<Orbit, "turnTo">,
   ): HTMLElement {
     const from = out.clone().addScaledVector(right, column).addScaledVector(down, row);
     const button = document.createElement("button");
@@ -71,7 +67,7 @@ export class ViewCube {
     // The arrow keys do the same: 54 stops on the way through the page would help nobody.
     button.tabIndex = -1;
     if (column === 0 && row === 0) button.textContent = name;
-    button.addEventListener("click", () => navigation.turnTo(angleOf(from)));
+    button.addEventListener("click", () => orbit.turnTo(angleOf(from)));
     const undo = tip(`Look from ${wordsOf(from)}`)(button);
     if (undo) this.#undo.push(undo);
     return button;

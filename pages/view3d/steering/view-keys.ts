@@ -7,29 +7,31 @@ const QUARTER = Math.PI / 2;
 /** In quarters: so near to one an angle counts as on it. */
 const ON = 1e-6;
 
-type Turns = Pick<Orbit, "target" | "turnTo">;
+type Turns = Pick<Orbit, "target" | "goal" | "turnTo">;
 
 /** Turns the view by the arrow keys, with Shift to its next side; gives back what ends that. */
 export function attachViewKeys(
   element: HTMLElement,
   camera: PerspectiveCamera,
-  navigation: Turns,
+  orbit: Turns,
 ): () => void {
   const press = () => element.focus({ preventScroll: true });
   const key = (event: KeyboardEvent) => {
-    const { phi, theta } = sphereOf(camera, navigation.target);
+    // A side for each press, however quick; a key held down goes on from where the view has come to.
+    const fromGoal = event.shiftKey && !event.repeat;
+    const { phi, theta } = fromGoal ? orbit.goal : sphereOf(camera, orbit.target);
     const way = event.key === "ArrowLeft" || event.key === "ArrowUp" ? -1 : 1;
     const aside = event.key === "ArrowLeft" || event.key === "ArrowRight";
     if (!aside && event.key !== "ArrowUp" && event.key !== "ArrowDown") return;
     event.preventDefault();
     if (aside)
-      navigation.turnTo(
+      orbit.turnTo(
         event.shiftKey
           ? { phi: square(phi), theta: stepFrom(theta, way) }
           : { phi, theta: theta + way * STEP },
       );
     else
-      navigation.turnTo(
+      orbit.turnTo(
         event.shiftKey
           ? { phi: stepFrom(phi, way), theta: square(theta) }
           : { phi: phi + way * STEP, theta },
