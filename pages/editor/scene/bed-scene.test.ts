@@ -50,26 +50,31 @@ test("a part follows the pointer, and is told once when it is let go", async () 
 test("a part that is dragged towards the horizon stays near the plates", async () => {
   await open(plate("A", part("cube1", 50, 50)));
   at.view.camera.position.set(100, -400, 25);
-  at.view.controls.update();
+  at.view.orbit.update();
   at.press(at.seen("cube1", ...TOP));
   at.move(at.onPage(new Vector3(60, 1e6, 20)));
   // Held by its middle, 100 mm behind the plate.
   expect(at.place("cube1")[1]).toBe(290);
 });
 
-test.each(["pointercancel", "Escape"])("%s ends a drag with the parts put back", async (how) => {
-  await open(plate("A", part("cube1", 50, 50)), plate("B"));
-  const to = drag("cube1", 260, 0);
-  expect(at.place("cube1")).toEqual([310, 50, 0]);
-  expect(at.view.controls.enabled).toBe(false);
-  if (how === "Escape") at.key(how);
-  else at.pointer(how, to);
-  expect(at.place("cube1")).toEqual([50, 50, 0]);
-  expect(at.view.controls.enabled).toBe(true);
-  at.release(to);
-  expect(at.told.change).not.toHaveBeenCalled();
-  expect(at.scene.chosen).toEqual(["cube1"]);
-});
+const outside = "letting go outside the view";
+test.each(["pointercancel", "Escape", outside])(
+  "%s ends a drag with the parts put back",
+  async (how) => {
+    await open(plate("A", part("cube1", 50, 50)), plate("B"));
+    const to = drag("cube1", 260, 0);
+    expect(at.place("cube1")).toEqual([310, 50, 0]);
+    expect(at.view.controls.enabled).toBe(false);
+    if (how === "Escape") at.key(how);
+    else if (how === outside) at.release({ clientX: -20, clientY: 500 });
+    else at.pointer(how, to);
+    expect(at.place("cube1")).toEqual([50, 50, 0]);
+    expect(at.view.controls.enabled).toBe(true);
+    at.release(to);
+    expect(at.told.change).not.toHaveBeenCalled();
+    expect(at.scene.chosen).toEqual(["cube1"]);
+  },
+);
 
 test("a part goes to the plate nearest to its middle, with all that are chosen", async () => {
   await open(plate("A", part("cube1", 150, 50), part("cube2", 100, 100)), plate("B"));
@@ -164,7 +169,7 @@ test("a click lays a part on its face; a drag from there only turns the view", a
 test("a click on an overhang gives it supports, and another takes them off", async () => {
   await open(plate("A", part("table", 50, 50)));
   at.view.camera.position.z = -200;
-  at.view.controls.update();
+  at.view.orbit.update();
   const under = at.seen("table", 25, 10, 10);
   at.click(under);
   expect(at.told.paint).not.toHaveBeenCalled();
@@ -234,7 +239,7 @@ test("what is chosen or to be looked at may come later", async () => {
   at.scene.setPlates([plate("A"), plate("B", part("cube", 50, 50))]);
   await at.scene.drawn("B");
   expect(at.scene.chosen).toEqual(["cube"]);
-  expect(at.view.controls.target.x).toBeCloseTo(360);
+  expect(at.view.orbit.target.x).toBeCloseTo(360);
   // The same part, on a plate that took the other's place.
   at.scene.setPlates([plate("A"), plate("C", part("cube", 50, 50))]);
   at.scene.turnChosen(90);

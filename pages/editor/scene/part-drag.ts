@@ -69,9 +69,14 @@ export class PartDrag implements Press {
     this.#told.moved();
   }
 
-  end(_: PointerEvent, clicked: boolean): void {
+  end(event: PointerEvent, clicked: boolean): void {
     if (clicked) this.#told.clicked();
     if (!this.#moved) return;
+    // Nobody sees where it would lie.
+    if (!isOver(this.#stage.view.canvas, event)) {
+      this.cancel();
+      return;
+    }
     this.#stage.supports.hideSlices(false);
     const parts = this.#present;
     for (const view of parts) view.stand(round(view.shape.x), round(view.shape.y));
@@ -88,4 +93,9 @@ export class PartDrag implements Press {
   get #present(): PartView[] {
     return [...this.#starts.keys()].filter((view) => this.#stage.parts.get(view.id) === view);
   }
+}
+
+function isOver(element: Element, { clientX: x, clientY: y }: PointerEvent): boolean {
+  const { left, right, top, bottom } = element.getBoundingClientRect();
+  return x >= left && x <= right && y >= top && y <= bottom;
 }

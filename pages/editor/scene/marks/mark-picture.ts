@@ -40,9 +40,9 @@ export function paint(
   pen.font = `600 1000px ${FONT}`;
   pen.font = `600 ${1000 / pen.measureText("H").actualBoundingBoxAscent}px ${FONT}`;
   pen.fillStyle = css(color);
-  // Reads on parts of every colour.
-  pen.strokeStyle = "rgb(0 0 0 / 50%)";
-  pen.lineWidth = 0.12;
+  // Reads on parts of every colour, its own too.
+  pen.strokeStyle = "rgb(0 0 0 / 85%)";
+  pen.lineWidth = 0.24;
   pen.lineJoin = "round";
   for (const [i, line] of text.split("\n").entries()) {
     for (const { letter, x, width } of lettersOf(line)) {
