@@ -155,7 +155,15 @@ test("a file of this computer comes onto a bed, and has a page with its versions
   const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
   const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
   await part.click();
+  await app.hold("LibraryService.BringParts");
   await app.window.getByRole("button", { name: "New bed with it" }).click();
+  // Who has gone elsewhere meanwhile stays there, and is told.
+  await app.go("/history");
+  await app.release();
+  const told = app.window.getByText("On a new bed: Cube.stl");
+  await told.waitFor();
+  await heading("History").waitFor();
+  await told.click();
   await heading("Cube").waitFor();
   await app.go("/library/parts");
   await part.dblclick();

@@ -15,6 +15,7 @@ import { checkedAs } from "../editor/view/plate-specs";
 import { underSheet } from "../kit/floating/layers";
 import { refusedHere } from "../kit/floating/refused-here";
 import { toast } from "../kit/floating/toasts.svelte";
+import { leadOn } from "../kit/lead-on";
 import { live } from "../server/live.svelte";
 import { read } from "../server/read.svelte";
 import { taskList } from "../server/task-list";
@@ -153,7 +154,9 @@ export class BedPage {
   };
 
   async copyBed(): Promise<void> {
+    const { path } = router;
     const copy = await this.editor?.edits.copy();
-    if (copy) router.go(`/bed/${copy.id}`);
+    if (copy)
+      leadOn(router.path === path, `Copied: ${copy.title}`, () => router.go(`/bed/${copy.id}`));
   }
 }

@@ -4,6 +4,7 @@ import { router } from "../../data/router.svelte";
 import { editorFor } from "../../editor/editors";
 import { sendPart } from "../../incoming/asked-parts";
 import { toast } from "../../kit/floating/toasts.svelte";
+import { leadOn } from "../../kit/lead-on";
 import { live } from "../../server/live.svelte";
 import { beds, folders, queue } from "../../server/transport";
 import type { FileItem } from "../files/items";
@@ -143,11 +144,17 @@ export class BedDeeds {
   }
 
   async #import(path: string, folderId: string, alone: boolean): Promise<void> {
+    const { path: from } = router;
+    const { shown } = this.#list;
     const file = await sendPart(path);
     const { beds: made, folder } = await beds.importProject({ file, folderId });
     track("project_imported", { plates: made.length });
     await live.refreshBeds();
-    if (folder) this.#list.shown.folder = folderItem(folder.id);
-    else if (alone && made[0] && made.length === 1) router.go(`/bed/${made[0].id}`);
+    const [first, ...others] = made;
+    const toBed = () => router.go(`/bed/${first?.id}`);
+    const hasWaited = router.path === from && folderOf(shown.folder) === folderId;
+    if (!hasWaited && first) leadOn(false, `Imported: ${this.importing}`, toBed);
+    else if (folder) shown.folder = folderItem(folder.id);
+    else if (alone && first && others.length === 0) toBed();
   }
 }

@@ -1,13 +1,20 @@
 import { track } from "../../data/analytics.svelte";
+import { router } from "../../data/router.svelte";
 import type { Editor } from "../../editor/editor";
 import { editorFor } from "../../editor/editors";
+import { lotName } from "../../incoming/bringing.svelte";
 import type { EntryAsked } from "../../incoming/parts-target";
+import { leadOn } from "../../kit/lead-on";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 
-/** Makes a bed with these parts on, laid out where they fit, and gives its route. */
-export const newBedOfParts = (parts: EntryAsked[]): Promise<string> =>
-  newBedWith(({ incoming }) => incoming.addEntries(parts));
+/** Makes a bed with these parts on, laid out where they fit, and leads on to it. */
+export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
+  const { path } = router;
+  const route = await newBedWith(({ incoming }) => incoming.addEntries(parts));
+  const words = `On a new bed: ${lotName(parts)}`;
+  leadOn(router.path === path, words, () => router.go(route));
+}
 
 /** Makes a bed, has `fill` put something on it, and gives its route. It goes again if nothing came. */
 export async function newBedWith(fill: (editor: Editor) => Promise<void>): Promise<string> {

@@ -1,0 +1,10 @@
+import { toast } from "./floating/toasts.svelte";
+
+/**
+ * Leads on to what has been made, with `go`. Who is somewhere else by then stays there and is told of
+ * it, with words that lead there.
+ */
+export function leadOn(hasWaited: boolean, text: string, go: () => void): void {
+  if (hasWaited) go();
+  else toast({ text, tone: "success", onclick: go });
+}
