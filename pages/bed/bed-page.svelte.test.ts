@@ -81,6 +81,21 @@ test("keys do what the page shows they do, and others go on", async () => {
   expect([page.mode, page.sliced]).toEqual(["move", false]);
 });
 
+test("the tool for the engraved id moves no other mark that was placed before", async () => {
+  const { go } = open(new FakeBeds(...plates("A3:a0")));
+  const page = await go("A3");
+  const marks = page.editor?.marks ?? { markTarget: "" };
+  // As "Pick a face" of the version does it.
+  Object.assign(marks, { markTarget: "version" });
+  page.mode = "mark";
+  flushSync();
+  expect(marks.markTarget).toBe("version");
+  page.mode = "move";
+  flushSync();
+  press(page, { key: "i", repeat: false });
+  expect([page.mode, marks.markTarget]).toEqual(["mark", ""]);
+});
+
 test("each arrival makes a bed, and leads to it only who still waits", async () => {
   const server = new FakeBeds();
   const made: (() => void)[] = [];
@@ -92,7 +107,7 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
       createBed: async ({ folderId }) => {
         if (refusal) throw new ConnectError(refusal, Code.FailedPrecondition);
         await new Promise<void>((resolve) => made.push(resolve));
-        return { bed: create(BedSchema, { id: `new in ${folderId}` }) };
+        return { bed: create(BedSchema, { id: `new in ${folderId}`, folderId }) };
       },
     });
     router.service(FolderService, { listFolders: () => ({ folders: [] }) });
@@ -112,8 +127,15 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   await pass();
   expect(router.path).toBe("/queue");
 
+  // The one that nobody saw serves the next who asks, also several times.
+  for (const link of ["a", "b"]) {
+    router.go(`/bed/new?onshape=${link}`);
+    await go("new");
+    expect([router.path, made.length]).toEqual(["/bed/new in ", 0]);
+  }
+
   refusal = "There is no room left";
-  router.go("/bed/new");
+  router.go("/bed/new?folder=G");
   await go("new");
   expect(page.newBed.problem).toBe(refusal);
   refusal = "";

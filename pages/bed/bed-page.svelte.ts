@@ -102,6 +102,10 @@ export class BedPage {
       if (this.mode === "lay" && this.chosen.length > 1) this.mode = "move";
     });
     $effect(() => {
+      // The next face that is picked is for the engraved id, unless another mark asks for it.
+      if (this.mode !== "mark" && this.editor) this.editor.marks.markTarget = "";
+    });
+    $effect(() => {
       void this.editor?.selection.chosen;
       this.speaksFor = "parts";
     });

@@ -1,3 +1,6 @@
+import { create } from "@bufbuild/protobuf";
+import { type Bed, BedSchema } from "../../protocol";
+import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
 import { message } from "../data/formats";
 import { router } from "../data/router.svelte";
@@ -16,6 +19,8 @@ export class NewBed {
   /** The one made last. */
   made = "";
   #making = false;
+  /** The same as the server made it: while nobody has done anything on it, it serves the next as well. */
+  #fresh: Bed | undefined;
 
   /** Called at every arrival; one that comes while a bed is being made gets that one. */
   async make(): Promise<void> {
@@ -26,7 +31,7 @@ export class NewBed {
       // Another link may have asked for another bed meanwhile.
       for (let path = ""; isNewBed() && path !== router.path; ) {
         path = router.path;
-        const id = await madeFor(router.query);
+        const id = await this.#madeFor(router.query);
         this.made = id;
         if (router.path === path) router.replace(`/bed/${id}`);
       }
@@ -36,6 +41,27 @@ export class NewBed {
       this.#making = false;
     }
   }
+
+  /** A bed in the folder, and with the part, that a route names. */
+  async #madeFor(query: URLSearchParams): Promise<string> {
+    const link = query.get("onshape");
+    if (link !== null) showOnshape(link);
+    const { id } = await this.#emptyIn(standing(query.get("folder")));
+    const entry = query.get("entry");
+    if (entry)
+      editorFor(id)
+        .incoming.addEntries([{ id: entry, name: "the part" }])
+        .catch(refusedHere);
+    return id;
+  }
+
+  async #emptyIn(folderId: string): Promise<Bed> {
+    if (this.#fresh?.folderId === folderId && isUntouched(this.#fresh)) return this.#fresh;
+    const { bed = create(BedSchema) } = await beds.createBed({ folderId });
+    track("bed_made");
+    this.#fresh = bed;
+    return bed;
+  }
 }
 
 /** A folder that is there; the top in the place of one that was deleted meanwhile. */
@@ -44,17 +70,8 @@ function standing(folder: string | null): string {
   return isGone ? "" : (folder ?? "");
 }
 
-/** Makes a bed in the folder, and with the part, that a route names. */
-async function madeFor(query: URLSearchParams): Promise<string> {
-  const link = query.get("onshape");
-  if (link !== null) showOnshape(link);
-  const entry = query.get("entry");
-  const { bed } = await beds.createBed({ folderId: standing(query.get("folder")) });
-  const id = bed?.id ?? "";
-  track("bed_made");
-  if (entry)
-    editorFor(id)
-      .incoming.addEntries([{ id: entry, name: "the part" }])
-      .catch(refusedHere);
-  return id;
+function isUntouched({ id, version }: Bed): boolean {
+  const { document, unsaved } = editorFor(id);
+  const isAsMade = (plate: Bed) => plate.version === version && isEmpty(plate);
+  return !document.gone && !unsaved && document.plates.every(isAsMade);
 }
