@@ -90,6 +90,9 @@ test("every setting is there again after a restart", async () => {
   await app.window.getByText(/^Slicing \d+ beds? of PLA again$/).waitFor();
   await open("Notifications");
   await control("textbox", "Your app’s address").fill(" https://app.example/in ");
+  // What is half typed is there after a look elsewhere.
+  await open("Stats");
+  await open("Notifications");
   await control("textbox", "Your app’s key").fill("a-key-for-notices-77");
   await app.window.keyboard.press("Enter");
   await page().getByText("Also sent to your app").waitFor();
