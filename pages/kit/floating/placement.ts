@@ -5,7 +5,8 @@ import { clamp } from "../scale";
 export type Box = { left: number; top: number; right: number; bottom: number };
 export type Size = { width: number; height: number };
 export type Point = { x: number; y: number };
-export type TipSide = "bottom" | "right" | "top";
+/** `beside` leaves what stands under the element in sight: at its right, else its left, else above. */
+export type TipSide = "bottom" | "right" | "top" | "beside";
 
 /** The least distance between anything floating and the window's edges. */
 const EDGE = 8;
@@ -36,16 +37,24 @@ export function placeTip(
   let left = middle(anchor.left, anchor.right) - tip.width / 2;
   let top = anchor.bottom + TIP_GAP;
   const above = anchor.top - TIP_GAP - tip.height;
-  if (side === "right" && anchor.right + TIP_GAP <= rightmost) {
-    left = anchor.right + TIP_GAP;
+  const aside = placeAside(anchor, tip.width, rightmost, side);
+  if (aside !== undefined) {
+    left = aside;
     top = middle(anchor.top, anchor.bottom) - tip.height / 2;
-  } else if ((side === "top" || top > lowest) && above >= EDGE) {
+  } else if ((side === "top" || side === "beside" || top > lowest) && above >= EDGE) {
     top = above;
   }
   return {
     left: Math.round(clamp(left, EDGE, rightmost)),
     top: Math.round(clamp(top, EDGE, lowest)),
   };
+}
+
+/** The left edge of a tooltip that stands at a side of its element, where there is room for it. */
+function placeAside(anchor: Box, width: number, rightmost: number, side: TipSide) {
+  const [after, before] = [anchor.right + TIP_GAP, anchor.left - TIP_GAP - width];
+  if ((side === "right" || side === "beside") && after <= rightmost) return after;
+  return side === "beside" && before >= EDGE ? before : undefined;
 }
 
 /** `arrow` is the distance of the arrow's middle from the bubble's left edge. */

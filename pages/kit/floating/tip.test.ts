@@ -105,6 +105,16 @@ test("names an element that has no name or text of its own", async () => {
   expect(name(icon)).toBe("Its own");
 });
 
+test("goes once the element is pressed by a key, which clicks it", () => {
+  const { button } = element("Filter");
+  vi.spyOn(button, "matches").mockReturnValue(true);
+  button.focus();
+  vi.advanceTimersByTime(300);
+  expect(bubble()).toBe("Filter");
+  button.click();
+  expect(bubble()).toBeUndefined();
+});
+
 test("Escape hides it and goes on", () => {
   const { button } = element("One");
   send(button, "pointerover");

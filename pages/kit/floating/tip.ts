@@ -44,7 +44,7 @@ let hiddenAt = Number.NEGATIVE_INFINITY;
  *
  * Where thousands of rows have one, an attribute costs next to nothing: `data-tip="Words"`, `data-at`
  * with a time to write out, or `data-cut` for an element that shows its own text whole while that is
- * cut short.
+ * cut short. With `data-beside` it stands beside the element.
  */
 export function tip(value: Tip): Attachment {
   const words = typeof value === "string" ? { text: value } : value || undefined;
@@ -88,7 +88,8 @@ function wordsOf(element: Element): TipWords | undefined {
   const text = at
     ? new Date(at).toLocaleString()
     : (element.getAttribute("data-tip") ?? (cut ? element.textContent : undefined));
-  return text ? { text, cut } : undefined;
+  const side = element.hasAttribute("data-beside") ? "beside" : undefined;
+  return text ? { text, cut, side } : undefined;
 }
 
 /** Whether the element's text, or that of an element inside it, is cut short. */
@@ -111,7 +112,8 @@ export function hide(): void {
   hiddenAt = performance.now();
 }
 
-const ENDS = ["pointerleave", "pointerdown", "focusout"] as const;
+/** A click also comes from a key, and what it opened must not stand behind the tooltip. */
+const ENDS = ["pointerleave", "pointerdown", "click", "focusout"] as const;
 
 const isShown = () => bubble?.hidden === false;
 
