@@ -49,9 +49,14 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
       return found.count();
     })
     .toBe(1);
+  const code = home.window.getByRole("textbox", { name: "Code" });
+  const isNext = () => code.evaluate((field) => field === document.activeElement);
+  await found.press("Enter");
+  expect(await isNext()).toBe(true);
   await home.window.getByRole("button", { name: "Type its address instead" }).press("Enter");
   await home.window.getByRole("textbox", { name: "Address of the quarn" }).fill(address ?? "");
-  const code = home.window.getByRole("textbox", { name: "Code" });
+  await home.window.keyboard.press("Enter");
+  expect(await isNext()).toBe(true);
   await code.fill(first);
   await code.press("Enter");
   await home.window.getByText("That is not the code.").waitFor();

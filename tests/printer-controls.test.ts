@@ -181,6 +181,9 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
   await open("Alder");
   await window.getByRole("button", { name: "Change…" }).click();
   const corners = window.getByRole("textbox", { name: "Corners kept clear" });
+  await corners.press("Escape");
+  await corners.waitFor({ state: "detached" });
+  await window.keyboard.press("Enter");
   await corners.fill("0 0 100 0 100 40 0 40");
   await app.refuse("PrinterService.SetPlateChanger", "The plate is off");
   await corners.press("Enter");

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { neighbour, tabStop } from "./tab-stop";
+import { rowBy, tabStop } from "./tab-stop";
 
 const settled = () => new Promise<void>((resolve) => queueMicrotask(resolve));
 
@@ -24,7 +24,7 @@ test("the Tab key reaches the chosen row, else the first that can be pressed", a
   expect(stops()).toEqual(["a"]);
   stop();
 
-  expect(neighbour(row("a"), "ArrowUp")).toBeUndefined();
+  expect(rowBy("ArrowUp", row("a"))).toBeUndefined();
 });
 
 test("the focus stays in the list when what had it goes", async () => {
@@ -64,8 +64,8 @@ test("arrows step over what cannot be pressed, and into wrappers", () => {
   document.body.innerHTML = `<i role="option"></i><div role="listbox">
     <p><i role="option"></i></p><b></b><p><i role="option"></i></p></div><i role="option"></i>`;
   const [, first, last] = document.querySelectorAll("i");
-  expect(neighbour(first as Element, "ArrowDown")).toBe(last);
-  expect(neighbour(last as Element, "ArrowUp")).toBe(first);
-  expect(neighbour(last as Element, "ArrowDown")).toBeUndefined();
-  expect(neighbour(first as Element, "ArrowUp")).toBeUndefined();
+  for (const key of ["ArrowDown", "End"]) expect(rowBy(key, first as Element)).toBe(last);
+  for (const key of ["ArrowUp", "Home"]) expect(rowBy(key, last as Element)).toBe(first);
+  expect(rowBy("ArrowDown", last as Element)).toBeUndefined();
+  expect(rowBy("ArrowUp", first as Element)).toBeUndefined();
 });

@@ -70,16 +70,25 @@ export function tabStop(list: HTMLElement): () => void {
   };
 }
 
-/** The next pressable row before or after this one in its list; rows may stand in wrappers. */
-export function neighbour(row: Element, key: string): HTMLElement | undefined {
-  const down = key === "ArrowDown";
+/**
+ * The pressable row to which a key leads from this one in its list: a neighbour, the first or the last.
+ * Rows may stand in wrappers.
+ */
+export function rowBy(key: string, row: Element): HTMLElement | undefined {
+  const down = key === "ArrowDown" || key === "Home";
+  if (key === "Home" || key === "End") return outermost(row.closest(LIST), down);
   const step = down ? "nextElementSibling" : "previousElementSibling";
   for (let at: Element | null = row; at && !at.matches(LIST); at = at.parentElement) {
     for (let beside = at[step]; beside; beside = beside[step]) {
       if (beside.matches(OPTION)) return beside as HTMLElement;
-      const inside = beside.querySelectorAll<HTMLElement>(OPTION);
-      if (inside.length > 0) return inside[down ? 0 : inside.length - 1];
+      const inside = outermost(beside, down);
+      if (inside) return inside;
     }
   }
   return undefined;
+}
+
+function outermost(around: Element | null, first: boolean): HTMLElement | undefined {
+  const rows = [...(around?.querySelectorAll<HTMLElement>(OPTION) ?? [])];
+  return first ? rows[0] : rows.at(-1);
 }

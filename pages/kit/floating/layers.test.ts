@@ -118,6 +118,20 @@ test("what keeps the focus behind a sheet hears no key, and what is open over th
   expect(heard).toEqual(["a", "b", "c"]);
 });
 
+test("the button of an open menu keeps the focus, and the list that it stands in hears no arrows", () => {
+  const list = document.querySelector("main") as HTMLElement;
+  const trigger = document.createElement("button");
+  list.append(trigger);
+  const heard: string[] = [];
+  list.addEventListener("keydown", (event) => heard.push(event.key));
+  key("ArrowDown", trigger);
+  const menu = show("menu", "menu", list, { trigger });
+  key("ArrowDown", trigger);
+  key("Enter", trigger);
+  key("ArrowUp", menu);
+  expect(heard).toEqual(["ArrowDown", "Enter", "ArrowUp"]);
+});
+
 test("a paused popover stays, and leaves the key to others", () => {
   let paused = true;
   show("popover", "popover", document.body, { paused: () => paused });

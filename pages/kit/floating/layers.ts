@@ -55,6 +55,9 @@ export function closePopovers(): void {
   }
 }
 
+/** Something was opened over the page. */
+export const isCovered = (): boolean => layers().some(({ kind }) => kind !== "refusal");
+
 function consume(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -101,7 +104,10 @@ function refusalFirst(event: KeyboardEvent): void {
   refusal.close();
 }
 
-/** What had the focus when a sheet came over it keeps it, and Enter would press it again. */
+/**
+ * What had the focus when a sheet came over it keeps it, and Enter would press it again. The button of
+ * an open menu keeps it too: only that is pressed again, and the list around it hears nothing.
+ */
 function keyedBehind(event: KeyboardEvent): void {
   const { target, key, ctrlKey, metaKey, altKey } = event;
   if (key === "Escape" || key === "Tab" || ctrlKey || metaKey || altKey) return;
@@ -109,7 +115,11 @@ function keyedBehind(event: KeyboardEvent): void {
   const shown = layers();
   const sheet = shown.findIndex(({ kind }) => kind === "sheet");
   const reached = shown.slice(0, sheet + 1);
-  if (sheet >= 0 && !reached.some(({ panel }) => panel.contains(target))) consume(event);
+  const isBehind = sheet >= 0 && !reached.some(({ panel }) => panel.contains(target));
+  const keepsMenu = ({ kind, panel, trigger }: Layer) =>
+    kind === "menu" && trigger?.contains(target) && !panel.contains(target);
+  const presses = key === "Enter" || key === " ";
+  if (isBehind || (!presses && shown.some(keepsMenu))) consume(event);
 }
 
 function keyed(event: KeyboardEvent): void {
