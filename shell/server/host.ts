@@ -91,8 +91,10 @@ function launch(): ChildProcess | undefined {
   });
   child.once("exit", (code) => {
     settle();
-    if (hasServed && host.runs(child)) awaitStart();
     log().write(`quarn host exited (${code})\n`);
+    // It was told to.
+    if (!host.runs(child)) return;
+    if (hasServed) awaitStart();
     const why = said.trim().split("\n").at(-1);
     trouble = `Its program ended by itself${why ? `: ${why}` : ` (${code})`}. It is tried again and again.`;
   });

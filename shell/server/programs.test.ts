@@ -108,6 +108,19 @@ test("a host that cannot run says why, until it is started anew", async () => {
   }
 });
 
+test("a host that is started again while it ends has not ended by itself", async () => {
+  program(`touch "$3/runs"; trap 'sleep 0.2; exit' TERM; while :; do sleep 0.05; done`);
+  mkdirSync(file("host"));
+  startHost(vi.fn());
+  await vi.waitFor(() => expect(existsSync(file("host", "runs"))).toBe(true));
+  rmSync(file("host", "runs"));
+  stopHost();
+  startHost(vi.fn());
+  await vi.waitFor(() => expect(existsSync(file("host", "runs"))).toBe(true));
+  expect(hostTrouble()).toBe("");
+  await stopHost();
+});
+
 test("only an object that names its server announces a host", () => {
   const lines = ["", "null", "7", "{}", '{"server":7}', '{"server":""}', '{"server":"http://a"}'];
   expect(lines.map(announcedIn)).toEqual(["", "", "", "", "", "", "http://a"]);
