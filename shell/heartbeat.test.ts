@@ -16,6 +16,7 @@ const desk = vi.hoisted(() => ({
   account: true,
   ready: "",
   error: "",
+  checking: false,
   gate: () => true,
   leaving: async () => {},
   downloaded: () => {},
@@ -75,7 +76,8 @@ async function reported() {
 
 beforeEach(async () => {
   vi.useFakeTimers();
-  Object.assign(desk, { account: true, ready: "", error: "", checks: 0, installed: 0 });
+  const fresh = { account: true, ready: "", error: "", checking: false, checks: 0, installed: 0 };
+  Object.assign(desk, fresh);
   update = undefined;
   others = [];
   told = [];
@@ -93,6 +95,7 @@ test.each([
   ["is here already", "1.0.0", {}, SUCCEEDED, "", false],
   ["is still to come", "2.0.0", {}, DOWNLOADING, "", false],
   ["cannot be had", "2.0.0", { error: "offline" }, FAILED, "offline", false],
+  ["comes after another one", "2.0.0", { ready: "1.5.0", checking: true }, DOWNLOADING, "", false],
   ["is not what came", "2.0.0", { ready: "3.0.0" }, FAILED, MISMATCH, false],
   ["has come", "2.0.0", { ready: "2.0.0" }, WAITING, "", true],
 ])("an update that %s", async (_what, version, found, state, error, installs) => {
@@ -159,4 +162,12 @@ test("who asks for the update waits for nobody, and is not interrupted by the ne
   update = asked("2.0.0", "another");
   await heartbeat();
   expect(desk.installed).toBe(1);
+});
+
+test("an update that failed does not interrupt who asked for it when it comes later", async () => {
+  desk.error = "offline";
+  await requestQuarnUpdate();
+  Object.assign(desk, { error: "", ready: "2.0.0" });
+  expect(await reported()).toEqual([WAITING, ""]);
+  expect([desk.installed, desk.gate()]).toEqual([0, true]);
 });

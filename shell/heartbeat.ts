@@ -104,9 +104,14 @@ async function follow(now: typeof fleet, update: ClientUpdate) {
     now.asked = false;
     return;
   }
-  const { ready, error } = updateState();
-  if (error) return fail(now, error);
-  if (!ready) return;
+  const { ready, error, checking } = updateState();
+  if (error) {
+    // When it comes after all, nobody waits for it any more.
+    now.asked = false;
+    return fail(now, error);
+  }
+  // An earlier version may be there while this one is still on its way.
+  if (!ready || checking) return;
   if (ready !== update.version) {
     fail(now, "The available desktop release does not match the requested version.");
     return;
