@@ -1,9 +1,31 @@
 import { expect, test, vi } from "vitest";
-import { fitted, panelPlace } from "./panel";
+import { fitted, makePanel, panelPlace, togglePanel } from "./panel";
 
-vi.mock("electron", () => ({ screen: {} }));
+const window = vi.hoisted(() => {
+  let isVisible = false;
+  let blurred = () => {};
+  return {
+    show: () => (isVisible = true),
+    hide: () => (isVisible = false),
+    isVisible: () => isVisible,
+    on: (_event: "blur", hear: () => void) => (blurred = hear),
+    blur: () => blurred(),
+    getBounds: () => ({ height: 320 }),
+    setVisibleOnAllWorkspaces() {},
+    setPosition() {},
+    focus() {},
+  };
+});
+vi.mock("electron", () => ({
+  screen: { getDisplayNearestPoint: () => ({ workArea: area }) },
+}));
 vi.mock("./analytics", () => ({ track: () => {} }));
-vi.mock("./pages", () => ({}));
+vi.mock("./pages", () => ({
+  makePage: () => ({ window, load() {} }),
+  pageWindow: () => window,
+  plainBackground: () => "",
+  tell() {},
+}));
 
 const area = { x: 0, y: 25, width: 1440, height: 875 };
 const icon = (x: number, y: number) => ({ x, y, width: 24, height: 24 });
@@ -23,4 +45,18 @@ test("the panel grows away from its icon, within its limits", () => {
   expect(fitted(bounds, "top", 400.4)).toEqual({ ...bounds, height: 400 });
   expect(fitted(bounds, "bottom", 900)).toEqual({ ...bounds, y: 260, height: 560 });
   expect(fitted(bounds, "bottom", 100)).toEqual({ ...bounds, y: 660, height: 160 });
+});
+
+test("the click that hid the panel leaves it hidden, and a clock that was set back does not", () => {
+  vi.useFakeTimers();
+  makePanel();
+  const click = () => togglePanel(icon(700, 0));
+  click();
+  window.blur();
+  click();
+  expect(window.isVisible()).toBe(false);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  click();
+  expect(window.isVisible()).toBe(true);
+  vi.useRealTimers();
 });

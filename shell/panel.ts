@@ -88,7 +88,8 @@ export function togglePanel(icon: Rectangle) {
   const panel = pageWindow("panel");
   if (!panel) return;
   if (panel.isVisible()) return panel.hide();
-  if (clock.now() - closedAt < LOCK_MS) return;
+  // The clock may have been set back since.
+  if (Math.abs(clock.now() - closedAt) < LOCK_MS) return;
 
   const place = icon.width > 0 ? icon : { ...screen.getCursorScreenPoint(), width: 0, height: 0 };
   const { workArea } = screen.getDisplayNearestPoint({ x: place.x, y: place.y });
