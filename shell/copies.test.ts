@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, utimesSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -43,6 +43,15 @@ test("what a page may not keep is dropped", async () => {
   expect(await copies()).toEqual({ owner, lists: {} });
 });
 
+test("a list that could not be kept does not leave an earlier one to pass for it", async () => {
+  await keepCopy(owner, "live/beds", bytes);
+  // As a full disk, this takes no new file.
+  mkdirSync(join(desktop.folder, "copies", owner, "live.beds.pb.tmp", "x"), { recursive: true });
+  await keepCopy(owner, "live/beds", new Uint8Array(1));
+  await keepCopy(owner, "live/beds");
+  expect((await copies()).lists).toEqual({});
+});
+
 test("each quarn has its own copies, and a forgotten one none", async () => {
   const write = keepCopy(owner, "live/beds", bytes);
   await forgetCopies(owner);
@@ -51,6 +60,8 @@ test("each quarn has its own copies, and a forgotten one none", async () => {
 
   await keepCopy(owner, "live/beds", bytes);
   const folder = join(desktop.folder, "copies", owner);
+  // A file manager leaves its own beside them.
+  writeFileSync(join(folder, "../.DS_Store"), "");
   await saveConfig({ ...joined, hosting: true });
   expect((await copies()).owner).toBe("this-computer");
   expect(existsSync(folder)).toBe(true);

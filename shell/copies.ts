@@ -2,7 +2,7 @@ import { readdir, readFile, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import type { Copies, KeptCopy } from "../bridge/records";
 import { type Config, config, isConfigured, isHost } from "./config";
-import { inTurn, replaceFile } from "./files";
+import { inTurn, replaceNow } from "./files";
 import { userFile } from "./installation";
 import { quarnKey } from "./quarn-key";
 import { clock } from "./surroundings";
@@ -54,17 +54,24 @@ export async function keepCopy(owner: unknown, key: unknown, bytes?: unknown): P
   const current = ownerOf(config());
   if (!current || owner !== current || typeof key !== "string" || !KEY.test(key)) return;
   const file = fileOf(current, key);
+  const content = viewOf(bytes);
+  const change = async () => {
+    const now = clock.now() / 1000;
+    if (bytes === undefined || bytes === null) await utimes(file, now, now);
+    else if (content) await write(file, content);
+  };
+  // Without it the next start begins empty.
+  await inTurn(change).catch(() => {});
+}
+
+/** Keeps a list. An earlier one that stayed would soon pass for one that could not be kept. */
+async function write(file: string, content: Uint8Array) {
   try {
-    if (bytes === undefined || bytes === null) {
-      const now = clock.now() / 1000;
-      await inTurn(() => utimes(file, now, now));
-    } else {
-      const content = viewOf(bytes);
-      if (content && content.length <= LARGEST) await replaceFile(file, content);
-    }
+    if (content.length <= LARGEST) return await replaceNow(file, content);
   } catch {
-    // Then the next start begins without it.
+    // The disk takes no more.
   }
+  await rm(file, { force: true });
 }
 
 function viewOf(bytes: unknown): Uint8Array | undefined {
@@ -81,7 +88,7 @@ export const forgetCopies = (owner: string): Promise<void> =>
 async function forgetLeft(current: string) {
   for (const owner of await readdir(userFile("copies"))) {
     if (owner === current) continue;
-    const names = await readdir(folderOf(owner));
+    const names = await readdir(folderOf(owner)).catch(() => []);
     const files = await Promise.all(names.map((name) => stat(join(folderOf(owner), name))));
     const used = Math.max(0, ...files.map(({ mtimeMs }) => mtimeMs));
     if (clock.now() - used > LEFT_MS) await forgetCopies(owner);
