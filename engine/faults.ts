@@ -1,4 +1,4 @@
-import { firstAlike } from "../geometry/first-alike";
+import { after, edgesOf } from "../geometry/edges";
 import type { Quaternion } from "./records";
 import { LARGEST } from "./shadow";
 import type { Shape } from "./shape";
@@ -47,17 +47,7 @@ function isOpen(mesh: Shape, rotation: Quaternion): boolean {
 
 /** How long the edges are at which a surface ends, in mm. */
 export function rimOf(corners: Float32Array): number {
-  // Corners that agree to a thousandth of a millimetre are one.
-  const places = Int32Array.from(corners, (at) => Math.round(at * 1000));
-  const first = firstAlike(places, 3);
-  const after = (corner: number) => (corner % 3 === 2 ? corner - 2 : corner + 1);
-  const ends = new Int32Array(2 * first.length);
-  for (let i = 0; i < first.length; i++) {
-    const [from, to] = [first[i] as number, first[after(i)] as number];
-    ends[2 * i] = Math.min(from, to);
-    ends[2 * i + 1] = Math.max(from, to);
-  }
-  const edges = firstAlike(ends, 2);
+  const { first: edges } = edgesOf(corners);
   const times = new Int32Array(edges.length);
   for (const edge of edges) times[edge] = (times[edge] as number) + 1;
   let length = 0;

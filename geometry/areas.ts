@@ -1,4 +1,4 @@
-import { firstAlike } from "./first-alike";
+import { edgesOf } from "./edges";
 import type { PartMesh } from "./part-mesh";
 
 /** Triangles joined where they share edges. */
@@ -27,23 +27,13 @@ function neighbors(part: PartMesh): Int32Array {
 }
 
 function neighborTable(corners: Float32Array): Int32Array {
-  // Corners that agree to a thousandth of a millimetre are one.
-  const places = new Int32Array(corners.length);
-  for (let i = 0; i < places.length; i++) places[i] = Math.round((corners[i] as number) * 1000);
-  const vertices = firstAlike(places, 3);
-  const edges = new Int32Array(vertices.length * 2);
-  for (let i = 0; i < vertices.length; i++) {
-    const from = vertices[i] as number;
-    const to = vertices[i % 3 === 2 ? i - 2 : i + 1] as number;
-    edges[2 * i] = Math.min(from, to);
-    edges[2 * i + 1] = Math.max(from, to);
-  }
-  const table = new Int32Array(vertices.length).fill(NONE);
-  firstAlike(edges, 2).forEach((first, edge) => {
+  const { first } = edgesOf(corners);
+  const table = new Int32Array(first.length).fill(NONE);
+  first.forEach((one, edge) => {
     // Of the triangles on one edge only the first two are neighbours.
-    if (first === edge || table[first] !== NONE) return;
-    table[first] = Math.floor(edge / 3);
-    table[edge] = Math.floor(first / 3);
+    if (one === edge || table[one] !== NONE) return;
+    table[one] = Math.floor(edge / 3);
+    table[edge] = Math.floor(one / 3);
   });
   return table;
 }

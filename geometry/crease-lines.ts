@@ -1,4 +1,5 @@
 import { BufferAttribute, BufferGeometry } from "three";
+import { after } from "./edges";
 import { firstAlike } from "./first-alike";
 
 /** Faces that meet at this angle or more make a crease. */
@@ -20,8 +21,6 @@ export function creasesOf(mesh: BufferGeometry): BufferGeometry {
   }
   return lines;
 }
-
-const after = (edge: number) => (edge % 3 === 2 ? edge - 2 : edge + 1);
 
 /** An edge has the number of the corner that it begins at. */
 function creaseEdges(position: Float32Array, normal: Float32Array): number[] {

@@ -32,7 +32,7 @@ export function firstAlike(records: Int32Array, width: 2 | 3): Int32Array {
   return first;
 }
 
-function hashOf(a: number, b: number, c: number): number {
+export function hashOf(a: number, b: number, c: number): number {
   let hash = Math.imul(a, 0x9e3779b1) ^ Math.imul(b, 0x85ebca6b) ^ Math.imul(c, 0xc2b2ae35);
   hash = Math.imul(hash ^ (hash >>> 15), 0x2c1b3c6d);
   return hash ^ (hash >>> 13);

@@ -1,12 +1,17 @@
+import { outwards } from "./outwards";
+
 const HEADER = 84;
 const FACET = 50;
 
-/** The corners of an STL file's triangles in the file's order, nine numbers each, binary or text. */
+/**
+ * The corners of an STL file's triangles in the file's order, nine numbers each, binary or text. Those
+ * of a solid look outwards, also where the file has them the wrong way round.
+ */
 export function cornersIn(bytes: Uint8Array): Float32Array {
   const corners = isText(bytes) ? textCorners(bytes) : binaryCorners(bytes);
   if (corners.length === 0 && bytes.length > HEADER)
     throw new Error("No triangles were found in it");
-  return corners;
+  return outwards(corners);
 }
 
 /** Many binary files begin with "solid" as well: then their length tells. */

@@ -24,7 +24,8 @@ const textStl = `solid wedge\n${FACES.map(
     `facet normal 0 0 0\nouter loop\n${face.map((i) => `vertex ${POINTS[i].join(" ")}`).join("\n")}\nendloop\nendfacet`,
 ).join("\n")}\nendsolid`;
 
-const obj = `${POINTS.map((p) => `v ${p.join(" ")}`).join("\n")}\n${FACES.map((f) => `f ${f.map((i) => `${i + 1}/1/1`).join(" ")}`).join("\n")}`;
+const objOf = (faces: readonly (readonly number[])[]) =>
+  `${POINTS.map((p) => `v ${p.join(" ")}`).join("\n")}\n${faces.map((f) => `f ${f.map((i) => `${i + 1}/1/1`).join(" ")}`).join("\n")}`;
 
 const amf = `<amf unit="inch"><object id="0"><mesh><vertices>${POINTS.map((point) => `<vertex><coordinates>${["x", "y", "z"].map((axis, i) => `<${axis}>${(point[i] ?? 0) / 25.4}</${axis}>`).join("")}</coordinates></vertex>`).join("")}</vertices><volume>${FACES.map(([a, b, c]) => `<triangle><v1>${a}</v1><v2>${b}</v2><v3>${c}</v3></triangle>`).join("")}</volume></mesh></object></amf>`;
 
@@ -103,7 +104,8 @@ describe("reading part files", () => {
     ["text.stl", strToU8(textStl)],
     ["binary.STL", binary],
     ["miscounted.stl", miscounted],
-    ["wedge.obj", strToU8(obj)],
+    ["wedge.obj", strToU8(objOf(FACES))],
+    ["inside-out.obj", strToU8(objOf(FACES.map((face) => face.toReversed())))],
     ["wedge.amf", strToU8(amf)],
     ["wedge.gltf", gltf()],
     ["wedge.fbx", strToU8(fbx)],
@@ -112,6 +114,7 @@ describe("reading part files", () => {
     const { x, y, z } = sizeOf(soup);
     expect([x, y, z].map((mm) => Math.round(mm * 1000) / 1000)).toEqual([20, 10, 30]);
     expect(volumeOf(soup)).toBeCloseTo(1000, 1);
+    expect(isInside(soup, 1, 1, 1)).toBe(true);
   });
 
   it("reads a project's plates, names, units and places, and what its parts carry", () => {

@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { isPartFile } from "../../../bridge/file-names";
+import { outwards } from "../../../geometry/outwards";
 import { readAmf } from "./amf";
 import { withFiles } from "./gltf-files";
 import { readObj } from "./obj";
@@ -22,14 +23,14 @@ export async function readPart(name: string, bytes: Uint8Array): Promise<Soup> {
   return checked(await read(bytes));
 }
 
-/** The shape itself when it is one that could be printed. */
+/** The shape when it is one that could be printed, with its faces looking outwards. */
 export function checked(soup: Soup): Soup {
   if (soup.length === 0) throw new Unreadable("the file holds no shape");
   const { min, max } = boundsOf(soup);
   const isMeasurable =
     soup.every(Number.isFinite) && max.every((end, i) => end - (min[i] ?? 0) < BEYOND);
   if (!isMeasurable) throw new Unreadable("the file is damaged");
-  return soup;
+  return outwards(soup);
 }
 
 const READERS: Record<string, (bytes: Uint8Array) => Soup | Promise<Soup>> = {

@@ -1,9 +1,12 @@
+import { outwards } from "../../../geometry/outwards";
 import { crossOf, type Soup, trianglesIn } from "./soup";
 
 const HEAD = 84;
 const EACH = 50;
 
-export function readStl(bytes: Uint8Array): Soup {
+export const readStl = (bytes: Uint8Array): Soup => outwards(soupIn(bytes));
+
+function soupIn(bytes: Uint8Array): Soup {
   if (isText(bytes)) return readText(bytes);
   if (bytes.length < HEAD) return new Float32Array();
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { facesOf } from "./faces";
+import { outwards } from "./outwards";
+import { block } from "./test-stl";
+
+type Triangles = ReturnType<typeof block>;
+
+const flipped = (triangles: Triangles) => triangles.map(([a, b, c]) => [a, c, b] as Triangles[0]);
+const some = (triangles: Triangles) =>
+  triangles.map((triangle, i) => (i % 3 ? triangle : (flipped([triangle])[0] as Triangles[0])));
+
+const box = block([0, 0, 0], [40, 40, 40]);
+const beside = block([50, 0, 0], [60, 10, 10]);
+const hollow = flipped(block([5, 5, 5], [35, 35, 35]));
+const inHollow = block([10, 10, 10], [20, 20, 20]);
+const sheet = block([0, 0, 0], [40, 40, 0]).slice(0, 2);
+/** Without one of the two triangles of its top. */
+const open = box.toSpliced(2, 1);
+const cage = [...box, ...hollow, ...inHollow];
+
+test.each<[string, read: Triangles, is?: Triangles]>([
+  ["a box the wrong way round", flipped(box), box],
+  ["a box with some triangles the wrong way round", some(box), box],
+  ["one of two boxes", [...box, ...flipped(beside)], [...box, ...beside]],
+  ["a hollow box with a block in it", flipped(cage), cage],
+  [
+    "the outer wall of a hollow box alone",
+    [...flipped(box), ...some(flipped(hollow))],
+    [...box, ...hollow],
+  ],
+  ["an open box the wrong way round", flipped(open), open],
+  ["nothing of what is right", cage],
+  ["nothing of an open box that is right", open],
+  ["nothing of a sheet, which has no inside", flipped(sheet)],
+])("turned over: %s", (_, triangles, is = triangles) => {
+  const corners = (of: Triangles) => new Float32Array(of.flat(2));
+  const turned = outwards(corners(triangles));
+  expect(facesOf(turned).normals).toEqual(facesOf(corners(is)).normals);
+});
