@@ -108,7 +108,7 @@ test("a folder shows its folders by name, then its parts, the newest first", asy
     modified: 1000,
   });
   expect(await listFolder("/")).toMatchObject({ parent: "", error: "" });
-  expect((await listFolder(file("gone"))).error).toContain("no such file");
+  expect((await listFolder(file("gone"))).error).toBe("gone is not there any more");
 });
 
 test("a file goes to a quarn once, until it changes or the quarn does", async () => {

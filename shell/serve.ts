@@ -1,6 +1,7 @@
 import { type BrowserWindow, ipcMain } from "electron";
 import type { Messages, Requests } from "../bridge/bridge";
 import { messages, requests } from "../bridge/channels";
+import { fileTrouble } from "./file-trouble";
 import { senderWindow } from "./pages";
 
 // biome-ignore lint/suspicious/noExplicitAny: matches every function there is
@@ -39,9 +40,10 @@ export function serve(answers: Served<Requests>, actions: Served<Messages>) {
   }
 }
 
-/** The framework puts an error's kind before its message, and people read that. */
+/** The system and the protocol put an error's kind before its message, and people read that. */
 function inPlainWords(error: unknown): never {
   // Known by its field: at the start the protocol's code is not there yet.
   const { rawMessage } = Object(error);
-  throw typeof rawMessage === "string" ? new Error(rawMessage) : error;
+  const words = fileTrouble(error) ?? rawMessage;
+  throw typeof words === "string" ? new Error(words) : error;
 }

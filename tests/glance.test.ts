@@ -32,7 +32,6 @@ test("a question pops out, and an answer that is refused comes back to it with t
 
   await app.refuse("NotificationService.AnswerNotification", "Alder is away");
   await card.getByRole("button", { name: "Keep it" }).click();
-  await card.getByRole("button", { name: "That did not work" }).click();
   await card.getByText("Alder is away").waitFor();
   await card.getByRole("button", { name: "Keep it" }).click();
   await inbox.getByText('Chose "Keep it"').first().waitFor();

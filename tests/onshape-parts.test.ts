@@ -103,8 +103,7 @@ test("a part that changed at its source takes the beds along that can be moved",
   await sheet.getByRole("checkbox", { name: "Select all" }).click();
   await sheet.getByRole("button", { name: "Update to V2 and update 1 bed" }).click();
   await page.getByText("Brought in revision 2. The bed was not moved.").waitFor();
-  await page.getByRole("button", { name: "Screwdriver rack could not be moved" }).click();
-  await page.getByText("it is printing now").waitFor();
+  await page.getByText("Screwdriver rack could not be moved: it is printing now").waitFor();
   await page.getByText("Revision 2 (newest)").waitFor();
   expect(await page.getByRole("button", { name: /^Update to/ }).count()).toBe(0);
 });

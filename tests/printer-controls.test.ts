@@ -58,7 +58,6 @@ test("a printer is homed before it moves, and its log tells of each move", async
   await app.refuse("PrinterService.Jog", "The head is stuck");
   await pad.focus();
   await window.keyboard.press("Shift+PageUp");
-  await window.getByText("The printer did not take that move").click();
   await window.getByText("The head is stuck").waitFor();
   // The arrow pressed before it was homed moved nothing.
   const { calls } = await app.simulation<{ calls: { request: unknown }[] }>({
@@ -158,7 +157,6 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   await end.fill("G28");
   await app.refuse("PrinterService.SetPlateChanger", "The kit is busy");
   await save.click();
-  await window.getByText("The plate changer could not be set").click();
   await window.getByText("The kit is busy").waitFor();
   expect(await end.inputValue()).toBe("G28");
   await save.click();
@@ -187,7 +185,6 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
   await corners.fill("0 0 100 0 100 40 0 40");
   await app.refuse("PrinterService.SetPlateChanger", "The plate is off");
   await corners.press("Enter");
-  await window.getByText("The plate changer could not be set").click();
   await window.getByText("The plate is off").waitFor();
   await corners.press("Enter");
   await window.getByText("0x0, 100x0, 100x40, 0x40").waitFor();

@@ -24,9 +24,6 @@ async function idOf(name: string): Promise<string> {
   return list.find((printer) => printer.name === name)?.id ?? "";
 }
 
-/** Presses the head of a problem box, which opens it. */
-const open = (title: string) => button(title).click();
-
 test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
   await app.go("/printers");
   await card("Alder")
@@ -34,7 +31,6 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
     .click();
   await app.refuse("PrinterService.ControlPrint", "the lid is open");
   await button("Pause").click();
-  await open("The printer did not take that");
   await says("the lid is open");
 
   await button("Pause").click();
@@ -63,7 +59,6 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   const titled = (name: string) => app.window.getByRole("heading", { level: 1, name }).waitFor();
   await app.refuse("PrinterService.RenamePrinter", "another printer is called Oak");
   await rename("Oak");
-  await open("The new name was not taken");
   await says("another printer is called Oak");
   await titled("Rowan");
   await rename("Willow");
@@ -157,7 +152,6 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   const id = await idOf("Cedar");
   await app.refuse("PrinterService.SetPlateClear", "its camera sees a print");
   await cedar.getByRole("button", { name: "Mark clear" }).click();
-  await cedar.getByRole("button", { name: "The plate could not be marked" }).click();
   await says("its camera sees a print");
 
   await app.simulation({ printer: id, set: { errors: [{ code: "0500_4003", message: "Jam." }] } });

@@ -131,6 +131,11 @@ export function message(error: unknown): string {
     .replace(/^\[[a-z_]+\] /, "");
 }
 
+/** Why something failed, with its name. */
+export function reasonFor(name: string, why: string): string {
+  return why.includes(name) ? why : `${name}: ${why}`;
+}
+
 /** The text with a capital first letter. */
 export function sentence(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);

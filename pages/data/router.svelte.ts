@@ -1,14 +1,24 @@
 import { untrack } from "svelte";
+import { focusAgain, focusIn, type KeptFocus } from "./kept-focus";
 
 interface Entry {
   path: string;
   /** Where its page was scrolled to when it was left, in pixels. */
   scroll: number;
+  /** What had the focus there. */
+  focus?: KeptFocus | undefined;
+  /** What its page wants to find again, by names of its own. */
+  notes: Map<string, unknown>;
 }
+
+const entryFor = (path: string): Entry => ({ path, scroll: 0, notes: new Map() });
+
+/** The whole page around what scrolls in it. */
+const pageOf = (scroller: Element) => scroller.closest("main") ?? scroller;
 
 /** The window's own history of routes. */
 export class Router {
-  stack = $state.raw<Entry[]>([{ path: "/printers", scroll: 0 }]);
+  stack = $state.raw<Entry[]>([entryFor("/printers")]);
   index = $state(0);
   /** When a route was last asked for, on the page's monotonic clock. */
   asked = 0;
@@ -20,6 +30,7 @@ export class Router {
   canForward = $derived(this.index < this.stack.length - 1);
 
   #scroller: Element | undefined;
+  #endFocus = () => {};
 
   get #entry(): Entry {
     return this.stack[this.index] as Entry;
@@ -33,7 +44,7 @@ export class Router {
     if (path === this.path) return;
     this.asked = performance.now();
     this.keep();
-    this.stack = [...this.stack.slice(0, this.index + 1), { path, scroll: 0 }];
+    this.stack = [...this.stack.slice(0, this.index + 1), entryFor(path)];
     this.index++;
   }
 
@@ -55,20 +66,33 @@ export class Router {
   }
 
   /**
-   * Takes a page's scroll container and scrolls it to where its route was left. An effect that
-   * calls this runs again when another entry is shown, not when this one changes.
+   * Takes a page's scroll container, scrolls it to where its route was left, and gives the focus
+   * back. An effect that calls this runs again when another entry is shown, not when this one changes.
    */
   restore(scroller: Element): void {
     this.#scroller = scroller;
     const { index } = this;
-    const scroll = untrack(() => this.stack[index]?.scroll ?? 0);
+    const { scroll = 0, focus } = untrack(() => this.stack[index]) ?? {};
+    this.#endFocus();
     requestAnimationFrame(() => {
       scroller.scrollTop = scroll;
+      if (focus && this.index === index) this.#endFocus = focusAgain(pageOf(scroller), focus);
     });
   }
 
   keep(): void {
-    if (this.#scroller) this.#change({ scroll: this.#scroller.scrollTop });
+    this.#endFocus();
+    if (!this.#scroller) return;
+    this.#change({ scroll: this.#scroller.scrollTop, focus: focusIn(pageOf(this.#scroller)) });
+  }
+
+  /** Notes something that the page shown now wants to find again when one comes back to it. */
+  note(name: string, value: unknown): void {
+    untrack(() => this.#entry).notes.set(name, value);
+  }
+
+  noted(name: string): unknown {
+    return untrack(() => this.#entry).notes.get(name);
   }
 }
 

@@ -27,6 +27,28 @@ test("a route is read as parts and a query", () => {
   expect([router.parts, [...router.query]]).toEqual([[], []]);
 });
 
+test("the focus comes back to what had it, wherever that stands now", async () => {
+  vi.stubGlobal("requestAnimationFrame", (draw: () => void) => draw());
+  const router = new Router();
+  const page = document.body.appendChild(document.createElement("main"));
+  const draw = (...names: string[]) => {
+    page.innerHTML = names.map((name) => `<button>${name}</button>`).join("");
+  };
+  draw("Gear, 5 min ago", "Lid, 1 min ago", "Lid, 9 min ago");
+  router.restore(page);
+  page.querySelectorAll("button")[1]?.focus();
+  router.go("/job/lid");
+  draw("Back");
+  router.restore(page);
+  expect(document.activeElement).toBe(document.body);
+  router.back();
+  draw();
+  router.restore(page);
+  // The list is read only now, and has a new print at its top.
+  draw("Hook", "Gear, 6 min ago", "Lid, 2 min ago", "Lid, 10 min ago");
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Lid, 2 min ago"));
+});
+
 test("a route comes back scrolled to where it was left", () => {
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => draw());
   const router = new Router();

@@ -2,7 +2,7 @@ import type { Bed, BedItem } from "../../protocol";
 import { message, plural } from "../data/formats";
 import { typing } from "../data/undo";
 import { eachFile, entryParts, filePart, onshapeParts } from "../incoming/asked-parts";
-import { type AskedPart, Bringing, lotName } from "../incoming/bringing.svelte";
+import { type AskedPart, Bringing, type Lot, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-target";
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
@@ -50,8 +50,8 @@ export class Incoming implements PartsTarget {
   }
 
   /** Brings parts in and puts them on the plate open; fails when some could not be, after the others are. */
-  async add(ask: Ask, name: string): Promise<void> {
-    const batch = new Bringing(name);
+  async add(ask: Ask, name: string, lot?: Lot): Promise<void> {
+    const batch = new Bringing(name, lot);
     this.coming = [...this.coming, batch];
     try {
       if (!this.#document.bed) await this.#document.load();
@@ -99,8 +99,8 @@ export class Incoming implements PartsTarget {
   }
 
   addFiles(paths: string[], copies = 1): Promise<void> {
-    return eachFile(paths, (path, name) =>
-      this.add(async () => [{ part: await filePart(path, copies), name }], name),
+    return eachFile(paths, (path, name, lot) =>
+      this.add(async () => [{ part: await filePart(path, copies), name }], name, lot),
     );
   }
 

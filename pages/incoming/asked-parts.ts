@@ -1,28 +1,27 @@
 import { create } from "@bufbuild/protobuf";
 import { type FileRef, FileRefSchema, type NewPart, NewPartSchema } from "../../protocol";
-import { message } from "../data/formats";
+import { message, reasonFor } from "../data/formats";
 import { live } from "../server/live.svelte";
-import { type AskedPart, Cancelled } from "./bringing.svelte";
+import { type AskedPart, Cancelled, type Lot } from "./bringing.svelte";
 import type { ChosenPart, EntryAsked } from "./parts-target";
 
 /** Does something with one file after another; what failed is told together at the end. */
 export async function eachFile(
   paths: string[],
-  bring: (path: string, name: string) => Promise<void>,
+  bring: (path: string, name: string, lot: Lot) => Promise<void>,
 ): Promise<void> {
   const failures: string[] = [];
   let stopped: Cancelled | undefined;
-  for (const path of paths) {
+  for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
     try {
-      await bring(path, name);
+      await bring(path, name, { place: before + 1, of: paths.length });
     } catch (error) {
       if (error instanceof Cancelled) {
         stopped = error;
         continue;
       }
-      const text = message(error);
-      failures.push(text.startsWith(name) ? text : `${name}: ${text}`);
+      failures.push(reasonFor(name, message(error)));
     }
   }
   if (failures.length > 0) throw new Error(failures.join("; "));

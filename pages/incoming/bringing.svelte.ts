@@ -1,5 +1,5 @@
 import type { BroughtPart, NewPart } from "../../protocol";
-import { message, plural } from "../data/formats";
+import { message, plural, reasonFor } from "../data/formats";
 import { library } from "../server/transport";
 
 /** A part to bring in, and how the person knows it. */
@@ -37,11 +37,18 @@ export class SomeFailed extends Error {
   }
 }
 
+/** Which of several files, each a batch of its own, a batch is for. */
+export interface Lot {
+  place: number;
+  of: number;
+}
+
 let batches = 0;
 
 /** A batch of parts on its way in through the server, one part after another. */
 export class Bringing {
   readonly name: string;
+  readonly lot: Lot;
   readonly key = `bringing-${++batches}`;
   /** Empty until it is known what to ask for. */
   parts = $state<ComingPart[]>([]);
@@ -52,8 +59,9 @@ export class Bringing {
   readonly #stopping = new AbortController();
   readonly stop = this.#stopping.signal;
 
-  constructor(name: string) {
+  constructor(name: string, lot: Lot = { place: 1, of: 1 }) {
     this.name = name;
+    this.lot = lot;
   }
 
   get done(): number {
@@ -128,7 +136,7 @@ export class Bringing {
     const rest = failed.length < length ? `, the rest are ${where}` : "";
     const reasons = this.parts
       .filter(({ stage }) => stage === "failed")
-      .map(({ name, why }) => (why.startsWith(name) ? why : `${name}: ${why}`));
+      .map(({ name, why }) => reasonFor(name, why));
     const counted = `${plural(failed.length, "part")} of ${length} could not be brought in`;
     return new SomeFailed(`${counted}${rest}. ${reasons.join("; ")}`, failed);
   }

@@ -12,4 +12,9 @@ test("how far a batch of parts is", () => {
   expect(said()).toEqual(["2 of 5 brought in, 1 failed", 60]);
   batch.cancel();
   expect(said()).toEqual(["Stopping…", undefined]);
+  const file = new Bringing("a.stl", { place: 10, of: 37 });
+  expect([comingWords(file, "the plate"), comingShare(file)?.toFixed()]).toEqual([
+    "File 10 of 37",
+    "24",
+  ]);
 });

@@ -1,6 +1,6 @@
 import { holdWork } from "../data/held-work";
 import { eachFile, filePart, onshapeParts } from "../incoming/asked-parts";
-import { type AskedPart, Bringing, lotName } from "../incoming/bringing.svelte";
+import { type AskedPart, Bringing, type Lot, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, PartsTarget } from "../incoming/parts-target";
 
 /** Brings parts into the library alone. */
@@ -11,8 +11,8 @@ export class Shelf implements PartsTarget {
   coming = $state.raw<Bringing[]>([]);
 
   addFiles(paths: string[]): Promise<void> {
-    return eachFile(paths, (path, name) =>
-      this.bring(async () => [{ part: await filePart(path), name }], name),
+    return eachFile(paths, (path, name, lot) =>
+      this.bring(async () => [{ part: await filePart(path), name }], name, lot),
     );
   }
 
@@ -21,8 +21,8 @@ export class Shelf implements PartsTarget {
     return this.bring(async () => onshapeParts(once), lotName(refs));
   }
 
-  async bring(ask: () => Promise<AskedPart[]>, name: string): Promise<void> {
-    const batch = new Bringing(name);
+  async bring(ask: () => Promise<AskedPart[]>, name: string, lot?: Lot): Promise<void> {
+    const batch = new Bringing(name, lot);
     this.coming = [...this.coming, batch];
     holdWork(batch, "parts");
     try {

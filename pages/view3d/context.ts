@@ -15,6 +15,15 @@ export interface Picture {
   take: (image: ImageBitmap) => void;
 }
 
+/** The library's own words for why it cannot draw are for programmers. */
+function rendererOn(canvas: OffscreenCanvas): WebGLRenderer {
+  try {
+    return new WebGLRenderer({ canvas, alpha: true, antialias: true, stencil: true });
+  } catch (cause) {
+    throw new Error("This computer's graphics do not draw in 3D now", { cause });
+  }
+}
+
 /**
  * The page's one 3D context, from which every view takes its pictures. However many views there are,
  * shaders and shared meshes are made ready once, and none of them loses its context to another.
@@ -32,12 +41,7 @@ class Context {
   readonly #made = new WeakMap<Scene, string>();
 
   constructor() {
-    this.#renderer = new WebGLRenderer({
-      canvas: this.#canvas,
-      alpha: true,
-      antialias: true,
-      stencil: true,
-    });
+    this.#renderer = rendererOn(this.#canvas);
     const gl = this.#renderer.getContext();
     const names = gl.getExtension("WEBGL_debug_renderer_info");
     const name = names ? String(gl.getParameter(names.UNMASKED_RENDERER_WEBGL)) : "";

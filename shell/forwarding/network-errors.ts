@@ -1,5 +1,6 @@
 import { config, isHost } from "../config";
 import { discard } from "../discard";
+import { fileTrouble } from "../file-trouble";
 import { type NetworkTrouble, networkFailure, troubleOf } from "../network-trouble";
 import { hostTrouble } from "../server/host";
 
@@ -74,7 +75,7 @@ const REASONS: Partial<Record<NetworkTrouble, Reason>> = {
 };
 
 export const messageOf = (failure: unknown) =>
-  failure instanceof Error ? failure.message : String(failure);
+  fileTrouble(failure) ?? (failure instanceof Error ? failure.message : String(failure));
 
 function reason(failure: unknown): Reason {
   const cause = networkFailure(failure);

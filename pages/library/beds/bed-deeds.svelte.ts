@@ -1,5 +1,5 @@
 import { track } from "../../data/analytics.svelte";
-import { message, plural } from "../../data/formats";
+import { message, plural, reasonFor } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { editorFor } from "../../editor/editors";
 import { sendPart } from "../../incoming/asked-parts";
@@ -137,7 +137,7 @@ export class BedDeeds {
       try {
         await this.#import(path, folderId, paths.length === 1);
       } catch (failure) {
-        this.error = `${this.importing}: ${message(failure)}`;
+        this.error = reasonFor(this.importing, message(failure));
       }
     }
     this.importing = "";

@@ -1,4 +1,5 @@
 import { recallJson, remember } from "../../data/page-storage";
+import { router } from "../../data/router.svelte";
 import { BY_CHANGED, SORTS, type Sort } from "./order";
 import { none, type Picks } from "./picks";
 import { Sight } from "./sight.svelte";
@@ -22,6 +23,7 @@ export class Shown {
 
   constructor(name?: string) {
     this.#key = name && `mac.files.${name}`;
+    this.picks = (this.#key && (router.noted(this.#key) as Picks | undefined)) || none;
     const kept = this.#key && recallJson(this.#key);
     if (typeof kept !== "object" || kept === null) return;
     const { view, size, sort, folder, open } = kept as Record<string, unknown>;
@@ -45,5 +47,11 @@ export class Shown {
     const { view, size, sort, folder, open } = this;
     if (this.#key)
       remember(this.#key, JSON.stringify({ view, size, sort, folder, open: [...open] }));
+  }
+
+  /** Who comes back to the page finds the same picked. */
+  notePicks(): void {
+    const { picks } = this;
+    if (this.#key) router.note(this.#key, picks);
   }
 }

@@ -4,7 +4,7 @@ import { plural } from "../../data/formats";
 export interface Outcome {
   summary: string;
   /** The beds that keep the revision they had. */
-  failed: { title: string; details: string[] } | undefined;
+  failed: { title: string; why?: string; details?: string[] } | undefined;
   /** Of copies that were put elsewhere on their plates. */
   replaced: string;
 }
@@ -32,8 +32,7 @@ function movedWords(beds: readonly MovedBed[]): string {
 function failedBeds(beds: readonly MovedBed[]): Outcome["failed"] {
   const [only, ...others] = beds;
   if (!only) return undefined;
-  if (others.length === 0)
-    return { title: `${only.title} could not be moved`, details: only.error ? [only.error] : [] };
+  if (others.length === 0) return { title: `${only.title} could not be moved`, why: only.error };
   return {
     title: `${plural(beds.length, "bed")} could not be moved`,
     details: beds.map(({ title, error }) => (error ? `${title}: ${error}` : title)),

@@ -93,7 +93,7 @@ test("an update tells what moved, what did not and why, and what was placed agai
   );
   const mixed = outcome(true, moved, moved, busy);
   expect(mixed.summary).toBe("Brought in revision 3. 2 of 3 beds moved onto it.");
-  expect(mixed.failed).toEqual({ title: "C could not be moved", details: ["it is printing now"] });
+  expect(mixed.failed).toEqual({ title: "C could not be moved", why: "it is printing now" });
   expect(mixed.replaced).toMatch(
     /^2 copies did not fit where they were .* and were placed again\./,
   );
