@@ -4,7 +4,7 @@ import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { unkept } from "./refusals";
+import { refusal, unkept } from "./refusals";
 
 export const SHA256 = /^[0-9a-f]{64}$/;
 
@@ -80,8 +80,14 @@ export class Blobs {
     return this.has(hash) ? statSync(this.path(hash)).size : 0;
   }
 
-  read(hash: string): Promise<Buffer> {
-    return readFile(this.path(hash));
+  async read(hash: string): Promise<Buffer> {
+    try {
+      return await readFile(this.path(hash));
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      const drive = this.missing(hash);
+      throw refusal(drive ? `${drive} is not connected` : "A file of it is gone");
+    }
   }
 
   stream(hash: string): Readable {

@@ -43,14 +43,27 @@ const KINDS: readonly [RegExp, FileKind][] = [
 export const kindOf = (name: string) =>
   KINDS.find(([ending]) => ending.test(name))?.[1] ?? FileKind.UNSPECIFIED;
 
+/** The hashes of the files with the shapes of parts and of the volumes in them. */
+function shapesOf(items: readonly BedItem[]): Set<string> {
+  const all = items.flatMap(({ previewSha256, volumes }) => [
+    previewSha256,
+    ...volumes.map(({ meshSha256 }) => meshSha256),
+  ]);
+  return new Set(all.filter(Boolean));
+}
+
 /** The files with the shapes of parts and of the volumes in them, by their hashes. */
 export async function shapesOn(
   { blobs }: Quarn,
   items: readonly BedItem[],
 ): Promise<Map<string, Uint8Array>> {
   const files = new Map<string, Uint8Array>();
-  for (const { previewSha256, volumes } of items)
-    for (const sha256 of [previewSha256, ...volumes.map(({ meshSha256 }) => meshSha256)])
-      if (sha256 && !files.has(sha256)) files.set(sha256, await blobs.read(sha256));
+  for (const sha256 of shapesOf(items)) files.set(sha256, await blobs.read(sha256));
   return files;
+}
+
+/** The drive without which the shapes of parts cannot be had; none when they can. */
+export function driveAwayOf({ blobs }: Quarn, items: readonly BedItem[]): string {
+  if (!blobs.away) return "";
+  return [...shapesOf(items)].map((sha256) => blobs.missing(sha256)).find(Boolean) ?? "";
 }

@@ -1,10 +1,17 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { SettingsService } from "../../../protocol";
+import { SettingsService, SliceState, TaskService } from "../../../protocol";
+import { setsOf } from "../beds/sets";
 import { sha256 } from "../blobs";
+import { libraryOf } from "../library/library";
+import { derive } from "../library/reading";
+import { polygon, raised } from "../mesh/shapes";
 import { testFolder, testQuarn } from "../test-quarn";
 import { storageOf } from "./storage";
+
+const CORNERS = [0, 20, 20, 0].map((x, i): [number, number] => [x, i < 2 ? 0 : 20]);
+const BLOCK = raised(polygon(CORNERS), 10);
 
 test("every file can be had while all move, the drive goes away and they are called back", async () => {
   const { quarn, client, folder } = await testQuarn();
@@ -71,13 +78,14 @@ test("files leave a folder without what else is in it, and never go into the one
   expect(existsSync(other.quarn.blobs.path(files.get(other) ?? ""))).toBe(true);
 });
 
-test("new files wait while the drive is unplugged, and no file on it is forgotten", async () => {
+test("new files and slices wait while the drive is unplugged, and nothing on it is forgotten", async () => {
   const { quarn, client, folder } = await testQuarn();
   quarn.clock.speed = 1000;
   const settings = client(SettingsService);
   const [drive, unplugged] = [join(folder, "drive"), join(folder, "unplugged")];
   mkdirSync(drive);
   const early = await quarn.blobs.put(Buffer.from("early"));
+  const part = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, BLOCK));
   await settings.moveStorage({ folder: drive });
   await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
 
@@ -89,6 +97,12 @@ test("new files wait while the drive is unplugged, and no file on it is forgotte
     waitingFiles: 1,
   });
   expect(existsSync(drive)).toBe(false);
+  const items = [{ id: "a", entryId: part.id, name: "Block" }];
+  const [bed] = setsOf(quarn).add([{ name: "Blocks", items }], { what: "made the bed" });
+  const slice = () => quarn.beds.get(bed?.id ?? "")?.sliceState;
+  const details = async () => (await client(TaskService).listTasks({})).tasks.map((t) => t.detail);
+  await vi.waitFor(async () => expect(await details()).toEqual(["The drive is not connected"]));
+  expect(slice()).toBe(SliceState.PENDING);
   // They are called back to this computer while they cannot come.
   await settings.moveStorage({ folder: "" });
   await vi.waitFor(async () => {
@@ -97,6 +111,7 @@ test("new files wait while the drive is unplugged, and no file on it is forgotte
 
   renameSync(unplugged, drive);
   await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 10_000);
+  await vi.waitFor(() => expect(slice()).toBe(SliceState.READY), 10_000);
   expect(await Promise.all([early, late].map((file) => quarn.blobs.read(file)))).toEqual(
     ["early", "late"].map((text) => Buffer.from(text)),
   );

@@ -9,6 +9,7 @@ import {
   TaskState,
 } from "../../../protocol";
 import { type Room, roomsOf } from "../beds/plates";
+import { driveAwayOf } from "../library/reading";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
@@ -21,6 +22,9 @@ import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./slic
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
 const PER_PART_MS = 900;
+
+/** While beds wait for a drive, it is looked so often whether it is back. */
+const LOOK_MS = 2000;
 
 const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PENDING;
 
@@ -35,6 +39,8 @@ class Slicer {
   readonly #quarn: Quarn;
   #busy = false;
   #ended = false;
+  /** Beds wait for a drive. */
+  #awaits = false;
   /** The beds that wait or are being sliced: few among thousands. */
   readonly #open;
 
@@ -66,6 +72,7 @@ class Slicer {
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
+    this.#quarn.every(LOOK_MS, () => this.#awaits && this.#look());
     this.#look();
   }
 
@@ -74,12 +81,23 @@ class Slicer {
     const tasks = tasksOf(this.#quarn);
     const waiting = new Map(this.#waiting().map((bed) => [`next-${bed.id}`, bed]));
     tasks.drop(({ id, state }) => state === TaskState.WAITING && !waiting.has(id));
-    if (this.#busy)
-      for (const [id, bed] of waiting) {
-        const task = { kind: TaskKind.SLICE, state: TaskState.WAITING, name: bed.title };
-        tasks.put({ ...task, id, bedId: bed.id });
-      }
-    else this.#work();
+    this.#awaits = false;
+    for (const [id, bed] of waiting) {
+      const drive = this.#driveAwayOf(bed);
+      if (drive) this.#awaits = true;
+      else if (!this.#busy) continue;
+      const task = { kind: TaskKind.SLICE, state: TaskState.WAITING, name: bed.title };
+      tasks.put({ ...task, id, bedId: bed.id, detail: drive && `${drive} is not connected` });
+    }
+    if (!this.#busy) this.#work();
+  }
+
+  #driveAwayOf({ items }: Bed): string {
+    return driveAwayOf(this.#quarn, items);
+  }
+
+  #next(): Bed | undefined {
+    return this.#waiting().find((bed) => !this.#driveAwayOf(bed));
   }
 
   #beds(): Bed[] {
@@ -98,11 +116,15 @@ class Slicer {
 
   async #work(): Promise<void> {
     this.#busy = true;
-    for (let bed = this.#waiting()[0]; bed && !this.#ended; bed = this.#waiting()[0]) {
+    for (let bed = this.#next(); bed && !this.#ended; bed = this.#next()) {
       try {
         await (lacksSlices(bed) ? this.#sliceForMore(bed) : this.#slice(bed));
       } catch (error) {
         if (this.#ended) break;
+        if (this.#driveAwayOf(bed)) {
+          this.#putBack(bed.id);
+          continue;
+        }
         this.#fail(bed.id, error);
         if (this.#quarn.beds.get(bed.id) !== bed) continue;
         // It would fail in the same way for ever.
@@ -111,6 +133,15 @@ class Slicer {
       }
     }
     this.#busy = false;
+  }
+
+  /** Its drive was unplugged meanwhile: it waits for that, and has not failed. */
+  #putBack(id: string): void {
+    const { beds } = this.#quarn;
+    const bed = beds.get(id);
+    if (bed?.sliceState !== SliceState.SLICING) return;
+    tasksOf(this.#quarn).drop((task) => task.id === bed.sliceId);
+    beds.put({ ...bed, sliceState: SliceState.PENDING, stale: true });
   }
 
   #fail(id: string, error: unknown): void {
@@ -175,7 +206,10 @@ class Slicer {
     for (const [i, room] of rooms.entries()) {
       await this.#sliceFor(bed, room, i + 1, async () => {
         const none = { summaries: [], unfit: rooms.map(({ model }) => model) };
-        sliced ??= sliceNow(quarn, bed, rooms).catch(() => none);
+        sliced ??= sliceNow(quarn, bed, rooms).catch((error) => {
+          if (this.#driveAwayOf(bed)) throw error;
+          return none;
+        });
         await sliced;
       });
       if (this.#ended) return;
