@@ -73,13 +73,12 @@ async function lookAround(onshape: Onshape, withPictures: boolean): Promise<void
   await Promise.all(
     items.map(async ({ id, defaultWorkspace }) => {
       const place = `d/${id}/w/${defaultWorkspace?.id ?? ""}`;
-      const ahead = onshape.ask(`/api/v6/parts/${place}`, true);
-      if (withPictures) {
-        const picture = await onshape.ask(`/api/v6/thumbnails/${place}/s/300x170`);
-        if (picture.ok && folder)
-          keep(folder, Number(most), place, new Uint8Array(await picture.arrayBuffer()));
-      }
-      await ahead;
+      const [picture] = await Promise.all([
+        withPictures ? onshape.ask(`/api/v6/thumbnails/${place}/s/300x170`) : undefined,
+        onshape.ask(`/api/v6/parts/${place}`, true),
+      ]);
+      if (picture?.ok && folder)
+        keep(folder, Number(most), place, new Uint8Array(await picture.arrayBuffer()));
     }),
   );
 }
