@@ -78,7 +78,8 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
     // Whoever joins has no token yet, only a code.
     if (name !== "PairService.Join" && !quarn.access.allows(request.header.get("Authorization")))
       throw new ConnectError("this computer is not joined to this quarn", Code.Unauthenticated);
-    if (!request.stream) log.note(request.method, request.message);
+    // Hundreds of whole beds are kept only for whoever may ask for them.
+    if (secret && !request.stream) log.note(request.method, request.message);
     faults.refuse(name);
     return next(request);
   };
