@@ -55,9 +55,9 @@ export function roomsIn(offers: readonly Offer[], { settings, target }: Aimed): 
     (!wanted || model === wanted) && (ids.size === 0 || ids.has(id));
   const meant = offers.filter(isMeant);
   const named = modelNamed(wanted ?? "");
-  const models = new Set(
-    meant.filter(({ isBroken }) => ids.size > 0 || !isBroken).map(({ model }) => model),
-  );
+  const whole = meant.filter(({ isBroken }) => ids.size > 0 || !isBroken);
+  // Where all are broken, beds wait for them to be mended.
+  const models = new Set((whole.length > 0 ? whole : meant).map(({ model }) => model));
   const known = named ? [named] : MODELS.filter(({ model }) => models.has(model));
   const usual = MODELS.filter(({ model }) => model === NO_PRINTER);
   return (known.length > 0 ? known : usual).map((one) => {

@@ -1,5 +1,7 @@
+import { rmSync } from "node:fs";
 import { expect, test } from "vitest";
-import { JobState, PrinterService, QueueService, SliceState } from "../../../protocol";
+import { type Bed, JobState, PrinterService, QueueService, SliceState } from "../../../protocol";
+import { outdate } from "../beds/plates";
 import { setsOf } from "../beds/sets";
 import { libraryOf } from "../library/library";
 import { derive } from "../library/reading";
@@ -76,4 +78,35 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   await expect.poll(() => bed(small)?.sliceError).toBe("Block is in a corner that must stay clear");
   await printers.setPlateChanger({ printerId: ROWAN, kindId: "" });
   await isSliced(small);
+  // Nobody has another printer while the only one is broken.
+  await printers.setBroken({ printerId: ROWAN, broken: true, note: "The fan is stuck" });
+  expect(bed(small)).toMatchObject({ sliceState: SliceState.READY, plate: { models: ["A1"] } });
+});
+
+test("a bed that is changed while it is sliced leaves no other slice behind", async () => {
+  const { quarn, bedOf, bed, isSliced } = await start();
+  const id = await bedOf(100, 100);
+  await isSliced(id);
+  quarn.clock.speed = 20;
+  const change = () => {
+    const now = { ...(bed(id) as Bed) };
+    outdate(now);
+    quarn.beds.put(now);
+  };
+  change();
+  await expect.poll(() => bed(id)?.sliceState).toBe(SliceState.SLICING);
+  change();
+  await isSliced(id);
+  expect(quarn.slices.list().map((slice) => slice.id)).toEqual([bed(id)?.sliceId]);
+});
+
+test("a bed whose part is gone says so in a sentence", async () => {
+  const { quarn, bedOf, bed, isSliced } = await start();
+  const id = await bedOf(100, 100);
+  await isSliced(id);
+  rmSync(quarn.blobs.path(bed(id)?.items[0]?.previewSha256 ?? ""));
+  const now = { ...(bed(id) as Bed) };
+  outdate(now);
+  quarn.beds.put(now);
+  await expect.poll(() => bed(id)?.sliceError).toBe("A file of it is gone");
 });

@@ -17,6 +17,7 @@ import { isSliced } from "../queue/fit";
 import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../records";
+import { sentenceOf } from "../refusals";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
@@ -149,8 +150,7 @@ class Slicer {
     const bed = beds.get(id);
     // Changed meanwhile, it is sliced again.
     if (bed?.sliceState !== SliceState.SLICING) return;
-    const sliceError = error instanceof Error ? error.message : String(error);
-    beds.put({ ...bed, sliceState: SliceState.FAILED, sliceError });
+    beds.put({ ...bed, sliceState: SliceState.FAILED, sliceError: sentenceOf(error) });
   }
 
   async #slice(asked: Bed): Promise<void> {
@@ -158,6 +158,10 @@ class Slicer {
     const id = randomBytes(6).toString("hex");
     const createdAt = BigInt(quarn.clock.now());
     const bed = quarn.change(() => {
+      // Only what was printed is worth remembering.
+      const prints = filesOf(quarn).details.list();
+      if (!prints.some((print) => print.slice?.id === asked.sliceId))
+        quarn.slices.delete(asked.sliceId);
       quarn.slices.put(create(SliceSchema, { id, createdAt, settings: asked.settings }));
       return quarn.beds.put({
         ...asked,
@@ -187,10 +191,6 @@ class Slicer {
       }
       const times = { createdAt, finishedAt: BigInt(quarn.clock.now()) };
       keepSlice(quarn, bed.id, sliceOf(id, bed, made, times), made);
-      // Only what was printed is worth remembering.
-      const prints = filesOf(quarn).details.list();
-      if (!prints.some((print) => print.slice?.id === asked.sliceId))
-        quarn.slices.delete(asked.sliceId);
     });
   }
 
