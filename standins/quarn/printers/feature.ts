@@ -225,7 +225,8 @@ export const printers: Feature = {
         quarn.change(() => {
           const { printer } = commanded(quarn, printerId);
           const confirmedAt = BigInt(quarn.clock.now());
-          const now = trayWith(tray, filamentId, color, { confirmedAt });
+          const { active = false } = printer.trays.find(({ index }) => index === tray) ?? {};
+          const now = trayWith(tray, filamentId, color, { active, confirmedAt });
           quarn.printers.put(withTray(printer, now));
           const text = `${trayName(now)} holds ${now.filament} in ${now.colorName || now.color}`;
           note(quarn, { printerId, kind: "filament", text, by: callerOf(quarn, context) });

@@ -26,10 +26,10 @@ export function takeOut(quarn: Quarn, id: string): void {
 export function asLeft(quarn: Quarn, printer: Printer): Printer {
   const left = leftOf(quarn).get(printer.id);
   if (!left) return printer;
-  const { plateClear, plateChangedAt, plateMark, status, stopped, current, errors } = left;
+  const { plateClear, plateChangedAt, plateMark, status, stopped, current, errors, broken } = left;
   const trays = left.trays.map((tray) => ({ ...tray, confirmedAt: printer.updatedAt }));
   const plate = { plateClear, plateChangedAt, plateMark };
-  return { ...printer, ...plate, status, stopped, current, errors, trays };
+  return { ...printer, ...plate, status, stopped, current, errors, broken, trays };
 }
 
 export const nameOfPrinter = (quarn: Quarn, id: string): string =>

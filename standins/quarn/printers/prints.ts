@@ -53,7 +53,8 @@ const PREPARATIONS = [
  */
 function atWork(run: Run, now: number, speed: number): Run {
   if (run.paused) return { ...run, at: now };
-  const done = run.done + ((now - run.at) / 1000) * speed;
+  // Nothing that was printed is undone where the computer's clock was set back.
+  const done = run.done + (Math.max(0, now - run.at) / 1000) * speed;
   const end = endOf(run, stageOf(run));
   if (done < end) return { ...run, at: now, done };
   return { ...run, at: run.at + ((end - run.done) / speed) * 1000, done: end };
@@ -152,7 +153,9 @@ export function follow(quarn: Quarn, machine: Machine): void {
   const printer = quarn.printers.get(machine.id);
   if (!printer || !machine.on) return;
   const now = quarn.clock.now();
-  const since = now - Number(printer.updatedAt);
+  const toldAt = Number(printer.updatedAt);
+  // Where the clock was set back, nobody knows how long ago that was.
+  const since = toldAt > now ? REST_MS : now - toldAt;
   if (!machine.run) {
     const was = printer.temperatures ?? cold();
     const temperatures = warmed(was, (since / 1000) * quarn.clock.speed);

@@ -23,7 +23,7 @@ import { film } from "./timelapse";
 /** However fast time runs, a picture takes a moment. */
 const LEAST_MS = 1500;
 
-/** When each print was last looked at, in seconds of its own work and by the clock. */
+/** When each print was last looked at, in seconds of its own work and by a clock that nobody sets. */
 type Looked = Map<string, { done: number; at: number }>;
 
 async function look(quarn: Quarn, { id, run }: Machine, layer: number, percent: number) {
@@ -116,13 +116,13 @@ export function watchPrints(quarn: Quarn): void {
       if (!run?.jobId || !printer) continue;
       running.add(run.jobId);
       const job = quarn.jobs.get(run.jobId);
-      const last = looked.get(run.jobId) ?? { done: run.done, at: quarn.clock.now() };
+      const last = looked.get(run.jobId) ?? { done: run.done, at: performance.now() };
       looked.set(run.jobId, last);
       const { layer = 0, percent = 0 } = printer.current ?? {};
       const isDue =
-        run.done - last.done >= checkEvery(quarn) && quarn.clock.now() - last.at >= LEAST_MS;
+        run.done - last.done >= checkEvery(quarn) && performance.now() - last.at >= LEAST_MS;
       if (job?.state !== JobState.PRINTING || !layer || !isDue) continue;
-      looked.set(run.jobId, { done: run.done, at: quarn.clock.now() });
+      looked.set(run.jobId, { done: run.done, at: performance.now() });
       look(quarn, machine, layer, percent).catch(complain);
     }
     for (const jobId of looked.keys()) {
