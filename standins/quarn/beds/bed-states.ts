@@ -17,6 +17,8 @@ export function followPrints(quarn: Quarn): void {
     const running = jobs.filter(({ state }) => UNDER_WAY.has(state));
     const { version, sliceId } = bed;
     for (const { id } of running) if (!started.has(id)) started.put({ id, version, sliceId });
+    // One that nobody started is ready again, and may start from a later version.
+    for (const { id, state } of jobs) if (!UNDER_WAY.has(state)) started.delete(id);
     // A change of another bed of the set gives this one a new version too, and no new slice.
     const isChanged = (from: string) => bed.stale || from !== sliceId;
     const earlier = running

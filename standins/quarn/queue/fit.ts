@@ -40,11 +40,11 @@ interface Needed {
 /** What a bed's parts print in, sliced or not. */
 function filamentsOf({ settings, items }: Bed): Needed[] {
   const line = settings?.anyFilament ? undefined : lineOfPreset(settings?.filament ?? "");
-  if (!line) return [];
+  const material = line?.material ?? "";
   const needed = new Map<string, Needed>();
   for (const item of items) {
     const { color = "", colorCode: code = "" } = (item.color ? item : settings) ?? {};
-    needed.set(`${color} ${code}`, { material: line.material, color, code });
+    needed.set(`${color} ${code}`, { material, color, code });
   }
   return [...needed.values()];
 }
@@ -136,7 +136,10 @@ export function whyNone(printers: Printer[], bed: Bed): string {
   );
   if (!first?.obstacle) return target.model ? `There is no ${target.model}` : "There is no printer";
   if (printers.length === 1) return `${first.printer.name} ${ONE[first.obstacle]}`;
-  const [needed] = filamentsOf(bed);
-  if (first.obstacle === "filament") return `No printer holds ${needed?.material} in its color`;
+  const missing = filamentsOf(bed).find(
+    (needed) => !printers.some(({ trays }) => trays.some(holds(needed))),
+  );
+  if (first.obstacle === "filament" && missing)
+    return `No printer holds ${missing.material || "any filament"}${missing.color && " in its color"}`;
   return `${first.printer.name} ${ONE[first.obstacle]}`;
 }

@@ -21,8 +21,8 @@ export function place(quarn: Quarn, jobs: Job[], before = ""): void {
   const order = orderOf(quarn);
   const ids = jobs.map(({ id }) => id);
   const moved = new Set(ids);
-  const now = order.value.filter((id) => !moved.has(id) && PLACED.has(quarn.jobs.get(id)?.state));
-  // What it was to stand before may just have started, and then it was the first.
+  const now = order.value.filter((id) => !moved.has(id));
+  // What it was to stand before may just have started or been taken off: its place is still known.
   now.splice(before ? Math.max(0, now.indexOf(before)) : now.length, 0, ...ids);
-  order.value = now;
+  order.value = now.filter((id) => PLACED.has(quarn.jobs.get(id)?.state));
 }

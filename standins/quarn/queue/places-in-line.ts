@@ -29,7 +29,10 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const waitingOnCodes = chosen
     .filter((printer) => obstacleOf(printer, bed) === "codes")
     .map(({ id }) => id);
-  const full = able.filter((printer) => !printer.plateClear && !isBusy(quarn, printer));
+  const idle = able.filter((printer) => !isBusy(quarn, printer));
+  // It is the first in line for a printer that is ready, and starts there once it is sliced.
+  const isNext = idle.some(({ id, plateClear }) => plateClear && places.get(id) === 1);
+  const full = isNext ? [] : idle.filter(({ plateClear }) => !plateClear);
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
   return { lines, waitingOnCodes, waiting: able.length ? plates : whyNone(chosen, bed) };

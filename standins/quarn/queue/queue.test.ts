@@ -2,6 +2,7 @@ import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   BedSchema,
+  BedState,
   JobState,
   PrintAction,
   type Printer,
@@ -67,6 +68,7 @@ test("a print goes to the printer that holds its colours, whether or not it is s
     [{ settings: { ...basic, color: "#8E9089" } }, ["Rowan"]],
     [{ settings: basic }, ["Alder", "Cedar", "Rowan"]],
     [{ settings: { ...basic, nozzle: 0.6 } }, []],
+    [{ settings: { anyFilament: true }, items: [{ ...item, ...red }] }, ["Cedar"]],
   ];
   for (const models of [[], ["A1", "X1C"]]) {
     for (const [more, names] of cases) {
@@ -86,12 +88,23 @@ test("a print in any filament is made in what its printer holds", async () => {
   const filaments = [{ material: "PLA", grams: 12 }];
   const summary = { ...SUMMARY, model: "P1S", filaments };
   bedOf(quarn, { settings: { anyFilament: true }, summary, variants: [] }, "P1S");
+  const printerId = idOf("Birch");
+  const birch = quarn.printers.get(printerId) as Printer;
+  quarn.printers.put({ ...birch, trays: birch.trays.map((tray) => ({ ...tray, material: "" })) });
   await client(QueueService).enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(quarn.jobs.list()[0]?.waiting).toBe("Birch does not hold its filament");
+  quarn.printers.put(birch);
   await vi.advanceTimersByTimeAsync(1000);
   const held = { material: "PETG", color: "#000000" };
   expect(quarn.jobs.list()[0]?.slice).toMatchObject({ ...held, filaments: [held] });
-  const trays = quarn.printers.get(idOf("Birch"))?.trays.map(({ active }) => active);
-  expect(trays).toEqual([true, false, false, false, false]);
+  const trays = () => quarn.printers.get(printerId)?.trays.map(({ active }) => active);
+  expect(trays()).toEqual([true, false, false, false, false]);
+  const other = { tray: 0, filamentId: "B-PLA-BASIC", color: "#000000" };
+  const saying = client(PrinterService).setTray({ printerId, ...other });
+  await vi.advanceTimersByTimeAsync(1000);
+  await saying;
+  expect(trays()).toEqual([true, false, false, false, false]);
 });
 
 test("a printer is kept for the first in line while that is being sliced", async () => {
@@ -132,12 +145,14 @@ test("a plate is what it was, until a person or a print changes it", async () =>
   await vi.advanceTimersByTimeAsync(5000);
   expect(states()).toEqual(["CANCELED", "SUCCEEDED"]);
   const { plateMark, trays } = rowan() ?? {};
+  await printers.setBroken({ printerId: id, broken: true, note: "The fan is stuck" });
   await printers.removePrinter({ id });
   const adding = printers.addPrinter({ serial: id, accessCode: ACCESS_CODE });
   await queue.enqueue({ bedIds: ["bed"] });
   await vi.advanceTimersByTimeAsync(5000);
   await adding;
   expect(rowan()).toMatchObject({ plateClear: false, plateMark });
+  expect(rowan()?.broken?.note).toBe("The fan is stuck");
   expect(rowan()?.trays.map(({ color }) => color)).toEqual(trays?.map(({ color }) => color));
   expect(states()).toEqual(["CANCELED", "SUCCEEDED", "QUEUED"]);
 });
@@ -192,6 +207,45 @@ test("a print handed to Bambu Connect that nobody starts is ready again, in its 
   });
 });
 
+test("a print that nobody started after all is made from its bed as it is by then", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const rowan = quarn.printers.get(idOf("Rowan")) as Printer;
+  quarn.printers.put({ ...rowan, controlAllowed: false, plateClear: false });
+  bedOf(quarn, { version: 1 }, "A1");
+  const queue = client(QueueService);
+  await queue.enqueue({ bedIds: ["bed"] });
+  await queue.handOff({ jobId: quarn.jobs.list()[0]?.id });
+  await vi.advanceTimersByTimeAsync(11 * 60_000);
+  quarn.beds.put({ ...bedOf(quarn, { version: 2 }, "A1"), sliceId: "another" });
+  quarn.printers.put(rowan);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(quarn.beds.get("bed")).toMatchObject({ state: BedState.PRINTING, printingEarlier: false });
+});
+
+test("a print stands where it was dropped, also when the one after it has just gone", async () => {
+  const { quarn, client } = await testQuarn();
+  const queue = client(QueueService);
+  const ids = ["a", "b", "c", "d"];
+  for (const id of ids) bedOf(quarn, { id, title: id });
+  await queue.enqueue({ bedIds: ids });
+  const [, , third, last] = (await queue.listQueue({})).jobs;
+  await queue.cancelJob({ jobId: third?.id });
+  await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
+  expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
+});
+
+test("a clock that is set back takes nothing off a print", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(HOUR / 2);
+  vi.setSystemTime(Date.now() - HOUR);
+  await vi.advanceTimersByTimeAsync(0.6 * HOUR);
+  expect(quarn.jobs.list()[0]?.state).toBe(JobState.SUCCEEDED);
+});
+
 test("a print ends when it ended, also while the computer was off", async () => {
   const first = await testQuarn();
   added(first.quarn, "Cedar", "Rowan");
@@ -228,6 +282,7 @@ test("the forecast says whose plate waits for a person, and what prints nowhere"
   await printers.setPlateClear({ printerId: idOf("Alder"), clear: false });
   const { lanes } = await queue.forecast({});
   expect(lanes.map(({ prints }) => prints.length)).toEqual([0, 1]);
+  expect(quarn.jobs.list()[0]?.waiting).toBe("");
   await printers.removePrinter({ id: idOf("Alder") });
   await queue.cancelJob({ jobId: quarn.jobs.list()[0]?.id });
 
