@@ -102,6 +102,7 @@ describe("reading part files", () => {
 
   it.each([
     ["text.stl", strToU8(textStl)],
+    ["capitals.stl", strToU8(textStl.toUpperCase())],
     ["binary.STL", binary],
     ["miscounted.stl", miscounted],
     ["wedge.obj", strToU8(objOf(FACES))],

@@ -19,7 +19,7 @@ function soupIn(bytes: Uint8Array): Soup {
 /** Some programs begin binary files with "solid" too, so the words after it decide. */
 function isText(bytes: Uint8Array): boolean {
   const start = new TextDecoder("latin1").decode(bytes.subarray(0, 1024));
-  return /^\s*solid\b/.test(start) && /\b(facet|endsolid)\b/.test(start);
+  return /^\s*solid\b/i.test(start) && /\b(facet|endsolid)\b/i.test(start);
 }
 
 function readBinary(view: DataView, count: number): Soup {
@@ -34,7 +34,7 @@ function readBinary(view: DataView, count: number): Soup {
 function readText(bytes: Uint8Array): Soup {
   const numbers: number[] = [];
   const text = new TextDecoder().decode(bytes);
-  for (const found of text.matchAll(/\bvertex\s+(\S+)\s+(\S+)\s+(\S+)/g)) {
+  for (const found of text.matchAll(/\bvertex\s+(\S+)\s+(\S+)\s+(\S+)/gi)) {
     numbers.push(Number(found[1]), Number(found[2]), Number(found[3]));
   }
   return new Float32Array(numbers.slice(0, numbers.length - (numbers.length % 9)));
