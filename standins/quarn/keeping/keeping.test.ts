@@ -6,6 +6,7 @@ import {
   BedService,
   LibraryService,
   NotificationService,
+  PairService,
   SettingsService,
 } from "../../../protocol";
 import { host } from "../host";
@@ -46,6 +47,8 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   quarn.clock.speed = 1000;
   const settings = client(SettingsService);
   await settings.setRegistry({ url: "https://registry.example", key: "mine" });
+  const pairs = client(PairService);
+  const { code } = await pairs.makeCode({});
   disk.isFull = true;
   await expect(beds.createBed({})).rejects.toMatchObject({
     code: Code.ResourceExhausted,
@@ -54,6 +57,8 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   expect(await count()).toBe(1);
   // Nor what a call changes after it has waited for something.
   await expect(settings.checkRegistry({})).rejects.toMatchObject({ code: Code.ResourceExhausted });
+  await expect(pairs.join({ code })).rejects.toMatchObject({ code: Code.ResourceExhausted });
+  expect(await pairs.checkCode({ code })).toMatchObject({ gone: false });
   const layers = quarn.note("layers", 0);
   layers.value = 7;
   expect(layers.value).toBe(7);
@@ -62,6 +67,7 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   await client(LibraryService).checkPartUpdates({});
 
   disk.isFull = false;
+  expect(await pairs.join({ code })).toMatchObject({ token: expect.any(String) });
   await beds.createBed({});
   close();
   const again = await testQuarn({ folder });

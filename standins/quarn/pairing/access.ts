@@ -43,6 +43,13 @@ interface Invitation {
   joinedBy?: string;
 }
 
+/** A computer, by the hash of its token. */
+interface Joined {
+  id: string;
+  name: string;
+  at: number;
+}
+
 /** The quarn that is called. */
 interface Called {
   folder: string;
@@ -54,14 +61,16 @@ interface Called {
 export class Access {
   readonly #quarn: Called;
   readonly #own: string;
-  /** Computers that joined, by the hash of their token. */
   readonly #joined;
   #invitation: Invitation | undefined;
 
   constructor(quarn: Called) {
     this.#quarn = quarn;
     this.#own = hashOf(ownToken(quarn.folder));
-    this.#joined = quarn.records.table("joined", plain<{ id: string; name: string; at: number }>());
+    this.#joined = quarn.records.table("joined", plain<Joined>(), (joined) => {
+      // Only now is its token kept, and the code used up.
+      if (joined && this.#invitation) this.#invitation.joinedBy = joined.name;
+    });
   }
 
   allows(authorization: string | null | undefined): boolean {
@@ -120,7 +129,6 @@ export class Access {
       open.tries++;
       throw refusal("That is not the code", Code.PermissionDenied);
     }
-    open.joinedBy = name;
     const token = newToken();
     this.#joined.put({ id: hashOf(token), name, at: Date.now() });
     return token;
