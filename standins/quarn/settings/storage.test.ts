@@ -79,7 +79,7 @@ test("files leave a folder without what else is in it, and never go into the one
 });
 
 test("new files and slices wait while the drive is unplugged, and nothing on it is forgotten", async () => {
-  const { quarn, client, folder } = await testQuarn();
+  const { quarn, client, folder, close } = await testQuarn();
   quarn.clock.speed = 1000;
   const settings = client(SettingsService);
   const [drive, unplugged] = [join(folder, "drive"), join(folder, "unplugged")];
@@ -115,4 +115,16 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   expect(await Promise.all([early, late].map((file) => quarn.blobs.read(file)))).toEqual(
     ["early", "late"].map((text) => Buffer.from(text)),
   );
+
+  // It may also come back while quarn is closed.
+  await settings.moveStorage({ folder: drive });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  renameSync(drive, unplugged);
+  const last = await quarn.blobs.put(Buffer.from("last"));
+  close();
+  renameSync(unplugged, drive);
+  const again = await testQuarn({ folder });
+  again.quarn.clock.speed = 1000;
+  await vi.waitFor(() => expect(again.quarn.blobs.others).toEqual([]), 5000);
+  expect(again.quarn.blobs.path(last)).toContain(drive);
 });

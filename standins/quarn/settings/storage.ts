@@ -55,7 +55,9 @@ class Storage {
     });
     blobs.folder = folder || this.#own;
     blobs.others = others;
-    if (others.length > 0) this.#carry();
+    // The drive may have come back while this program was not running.
+    this.#takeWaiting();
+    if (blobs.others.length > 0) this.#carry();
     let was = blobs.away?.folder;
     this.#quarn.every(LOOK_MS, () => {
       const now = blobs.away?.folder;
@@ -121,13 +123,16 @@ class Storage {
   }
 
   #driveChanged(): void {
-    const { blobs } = this.#quarn;
-    // What came while it was away follows the rest.
-    if (!blobs.away && filesIn(blobs.waiting).length > 0) {
-      this.#keep(blobs.folder, [...new Set([...blobs.others, blobs.waiting])]);
-      this.#carry();
-    }
+    if (this.#takeWaiting()) this.#carry();
     this.#tell();
+  }
+
+  /** What came while the drive was away is to follow the rest; false when there is none, or no drive. */
+  #takeWaiting(): boolean {
+    const { blobs } = this.#quarn;
+    if (blobs.away || filesIn(blobs.waiting).length === 0) return false;
+    this.#keep(blobs.folder, [...new Set([...blobs.others, blobs.waiting])]);
+    return true;
   }
 
   locate(hash: string) {
