@@ -50,6 +50,10 @@ export function stateOf(doc: StudioDocument, branch: Pick<OnshapeBranch, "id"> |
   return state < 0 ? last(doc) : state;
 }
 
+/** What a studio calls each copy of a part, which it lists as parts of their own; the first is the part. */
+export const copyIds = ({ id, copies = 1 }: StudioPart) =>
+  Array.from({ length: copies }, (_, i) => (i === 0 ? id : `${id}${i}`));
+
 const isThere = ({ goneAt = Infinity }: StudioPart, state: number) => state < goneAt;
 
 /** The parts of a part studio, each in every way it is made. */
@@ -92,7 +96,7 @@ export function shapeAt(found: Omit<Found, "doc" | "element">): Soup {
 function taken(ref: OnshapeRef): Found | undefined {
   const doc = documents().find(({ id }) => id === ref.documentId);
   const element = doc?.elements.find(({ id }) => id === ref.elementId);
-  const part = element?.parts.find(({ id }) => id === ref.partId);
+  const part = element?.parts.find((one) => copyIds(one).includes(ref.partId));
   if (!doc || !element || !part) return undefined;
   const at = doc.states.findIndex((_, i) => microversionOf(doc, i) === ref.microversion);
   const state = ref.versionId || at < 0 ? stateOf(doc, { id: ref.versionId }) : at;

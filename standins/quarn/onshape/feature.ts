@@ -7,6 +7,7 @@ import { hasRegistry } from "../settings/settings";
 import { documents, FOLDERS, type StudioDocument, type StudioFolder } from "./catalogue";
 import {
   branchesOf,
+  copyIds,
   type Found,
   heldBy,
   microversionOf,
@@ -147,13 +148,14 @@ export const onshape: Feature = {
           }
           const parts = partsIn(doc, element, state).flatMap((one) => {
             const first = listed(quarn, doc, one, 1);
-            // A studio lists each copy as a part of its own.
-            const others = Array.from({ length: (one.part.copies ?? 1) - 1 }, (_, i) => ({
-              ...first,
-              partId: `${one.part.id}${i + 1}`,
-              sameAs: copies ? one.part.id : "",
-              entryId: "",
-            }));
+            const others = copyIds(one.part)
+              .slice(1)
+              .map((partId) => ({
+                ...first,
+                partId,
+                sameAs: copies ? one.part.id : "",
+                entryId: "",
+              }));
             return [first, ...others];
           });
           return { parts, filters };
