@@ -1,49 +1,25 @@
 import { create } from "@bufbuild/protobuf";
 import {
-  DeriveState,
   type Job,
   JobState,
   LibraryService,
   ListEntriesResponseSchema,
   TagService,
-  TaskKind,
 } from "../../../protocol";
 import { callerOf, type Feature, isBinary, serve } from "../feature";
-import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
-import { sentenceOf } from "../refusals";
 import { bring } from "./bringing";
 import { openFile, previewFile } from "./files";
 import { followOnshape } from "./following";
 import { libraryOf } from "./library";
-import { fileReaders } from "./reader-process";
+import { finishReading, readAgain } from "./read-again";
 import { seedLibrary } from "./seed";
 import { changeTags, tally } from "./tags";
 import { bedsWith, checkUpdate, updatePart } from "./updates";
 
 const CHECK_MS = 900;
-
-/** Reads the newest revision's mesh and picture from its file once more, behind the answer. */
-function readAgain(quarn: Quarn, entryId: string): void {
-  const library = libraryOf(quarn);
-  const { name, latest } = library.entry(entryId);
-  if (!latest) return;
-  const tell = (deriveState: DeriveState, deriveError = "") =>
-    library.amend(entryId, (revision) => Object.assign(revision, { deriveState, deriveError }));
-  tell(DeriveState.PENDING);
-  const source = library.source(latest.id);
-  const work = async () => {
-    const file = source ?? { name: `${name}.stl`, sha256: latest.previewSha256 };
-    const derived = await fileReaders(quarn).read("part", file);
-    library.amend(entryId, ({ mesh: _, ...revision }) => Object.assign(revision, derived));
-    tell(DeriveState.DONE);
-  };
-  tasksOf(quarn)
-    .run({ kind: TaskKind.READ_PART, name, entryId }, work, true)
-    .catch((error) => tell(DeriveState.FAILED, sentenceOf(error)));
-}
 
 const printsOf = (quarn: Quarn, entryId: string) =>
   listJobs(quarn, { entryId, printerId: "", states: [], text: "", limit: 0, before: 0n }).jobs;
@@ -140,6 +116,7 @@ export const library: Feature = {
   ],
   seed: seedLibrary,
   start(quarn) {
+    finishReading(quarn);
     countPrints(quarn);
     followOnshape(quarn);
   },

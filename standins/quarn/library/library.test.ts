@@ -1,24 +1,30 @@
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   BedSchema,
   BedService,
+  DeriveState,
   type FileRef,
   FileRefSchema,
   LibraryService,
   NewPartSchema,
   type OnshapeRef,
   OnshapeRefSchema,
+  OnshapeService,
+  TaskKind,
+  TaskState,
 } from "../../../protocol";
 import { polygon, raised } from "../mesh/shapes";
 import { writeStl } from "../mesh/stl";
+import { tasksOf } from "../notices/tasks";
 import { documentNamed } from "../onshape/catalogue";
 import { versionOf } from "../onshape/documents";
 import { testQuarn } from "../test-quarn";
+import { libraryOf } from "./library";
 
 async function start() {
-  const { quarn, client } = await testQuarn();
+  const { quarn, client, folder, close } = await testQuarn();
   quarn.clock.speed = 1e6;
   const library = client(LibraryService);
   const send = async (name: string, bytes: Uint8Array, path = `/parts/${name}`) =>
@@ -31,7 +37,7 @@ async function start() {
     const { parts } = await library.bringParts({ parts: [create(NewPartSchema, { source })] });
     return parts[0];
   };
-  return { quarn, library, beds: client(BedService), send, bring };
+  return { quarn, client, folder, close, library, beds: client(BedService), send, bring };
 }
 
 const plate = (size: number) =>
@@ -72,6 +78,36 @@ test("a file that cannot be read is refused with the reason, and leaves nothing"
     expect(refused).toMatch(reason);
   }
   expect(quarn.entries.size).toBe(0);
+});
+
+test("what is read again belongs to its revision, whatever ends or comes meanwhile", async () => {
+  const first = await start();
+  const id = (await first.bring(await first.send("Foot.stl", plate(20))))?.entry?.id ?? "";
+  const { latest } = first.quarn.entries.get(id) ?? {};
+  const unread = { previewSha256: "", mesh: undefined, deriveState: DeriveState.FAILED };
+  libraryOf(first.quarn).amend(id, latest?.id ?? "", unread);
+  tasksOf(first.quarn).put({ kind: TaskKind.READ_PART, entryId: id, state: TaskState.FAILED });
+  await first.library.rederiveRevision({ entryId: id });
+  await first.bring(await first.send("Foot.stl", plate(30)));
+  first.close();
+
+  const { quarn } = await testQuarn({ folder: first.folder });
+  const now = () => libraryOf(quarn).revisions(id);
+  await vi.waitFor(() => expect(now()[1]).toEqual(latest));
+  expect(now()[0]?.mesh).toMatchObject({ x: 30 });
+  expect(tasksOf(first.quarn).list()).toEqual([]);
+});
+
+test("each copy that a part studio lists can be taken", async () => {
+  const { bring, client } = await start();
+  const doc = documentNamed("Wall tool system");
+  const [element] = doc?.elements ?? [];
+  const onshape = client(OnshapeService);
+  const { parts } = await onshape.listParts({ documentId: doc?.id, elementId: element?.id });
+  const copies = parts.filter(({ name }) => name === "Coat hook");
+  expect(copies).toHaveLength(3);
+  for (const { documentId, elementId, partId } of copies)
+    expect(await bring(create(OnshapeRefSchema, { documentId, elementId, partId }))).toBeDefined();
 });
 
 test("a part that a newer version changes is brought in again, onto the beds chosen", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { clone, create, type MessageInitShape } from "@bufbuild/protobuf";
+import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import {
   DeriveState,
   type Entry,
@@ -88,13 +88,12 @@ export class Library {
     return { created: !same, entry: same ? entry : this.#put(entry, revision) };
   }
 
-  /** Changes the newest revision in its place. */
-  amend(entryId: string, change: (revision: Revision) => void): void {
-    const [latest, ...older] = this.revisions(entryId);
-    if (!latest) return;
-    const now = clone(RevisionSchema, latest);
-    change(now);
-    this.#keep(this.entry(entryId), [now, ...older]);
+  /** Changes a revision in its place. */
+  amend(entryId: string, revisionId: string, change: Partial<Revision>): void {
+    const revisions = this.revisions(entryId).map((revision) =>
+      revision.id === revisionId ? { ...revision, ...change } : revision,
+    );
+    this.#keep(this.entry(entryId), revisions);
   }
 
   #put(entry: Entry, { file, ...init }: NewRevision): Entry {

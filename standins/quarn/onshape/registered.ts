@@ -13,7 +13,7 @@ export function askedAgain(quarn: Quarn): { asked: number; known: number } {
       const taken = latest?.onshape && partAt(latest.onshape);
       if (!taken) continue;
       const registration = registrationOf(taken);
-      library.amend(id, (revision) => Object.assign(revision, { registration }));
+      library.amend(id, latest.id, { registration });
       asked += 1;
       if (registration.state === RegistryState.KNOWN) known += 1;
     }
