@@ -98,3 +98,27 @@ test("an id of one's own is sent whole, and one that is taken stays where it was
   await own.blur();
   await expect.poll(vase).toMatchObject({ uid: "vase-1", uidCustom: true });
 });
+
+test("each bed's options are where they were left, and those of a new one at their beginning", async () => {
+  const height = async () => Math.round((await choice("Infill").boundingBox())?.y ?? 0);
+  await open("Shelf brackets");
+  const first = await height();
+  await choice("Infill").hover();
+  await app.window.mouse.wheel(0, 150);
+  await expect.poll(height).toBe(first - 150);
+  await open("Screwdriver rack");
+  await expect.poll(height).toBe(first);
+  await open("Shelf brackets");
+  await expect.poll(height).toBe(first - 150);
+});
+
+test("keys mean a part as soon as it has come", async () => {
+  await open("Screwdriver rack");
+  const tab = app.window.getByRole("tab", { selected: true });
+  await tab.filter({ hasText: "2 parts" }).waitFor();
+  await app.window.getByRole("radio", { name: "Library" }).click();
+  await app.window.getByRole("row").filter({ hasText: "Cable clip" }).dblclick();
+  await tab.filter({ hasText: "3 parts" }).waitFor();
+  await app.window.keyboard.press("Delete");
+  await tab.filter({ hasText: "2 parts" }).waitFor();
+});

@@ -29,13 +29,22 @@ export interface AskedBed extends KeptBed {
   active: boolean;
 }
 
+/** The plates in 3D. */
+interface PlatesView {
+  turn(degrees: number): void;
+  frame(): void;
+  chooseAll(): void;
+  takeKeys(): void;
+  press(event: KeyboardEvent): boolean;
+}
+
 /** What the bed page shows of the document it has open. */
 export class BedPage {
   mode = $state<Mode>("move");
   overhangs = $state(false);
   supports = $state(false);
-  /** The plates in 3D, while they are there. */
-  view = $state.raw<{ turn(degrees: number): void; frame(): void; chooseAll(): void }>();
+  /** While it is there. */
+  view = $state.raw<PlatesView>();
   /** The plate open is shown sliced. */
   sliced = $state(false);
   /** Of the parts on the plates that are drawn. */
@@ -63,6 +72,8 @@ export class BedPage {
     const items = this.editor?.document.plates.flatMap((plate) => plate.items) ?? [];
     return ids.size > 0 ? items.filter(({ id }) => ids.has(id)) : [];
   });
+  /** What the options are of now. */
+  readonly optionsOf = $derived.by(() => (this.chosen.length > 0 ? this.speaksFor : "plates"));
   /** The plates that something done to plates is for. */
   readonly acting = $derived(
     this.editor?.document.plates.filter(({ id }) => this.editor?.selection.acting.includes(id)) ??

@@ -51,5 +51,6 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
   if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a" && !page.sliced) {
     event.preventDefault();
     page.view?.chooseAll();
-  } else if (!isHeld && press(page, event)) event.preventDefault();
+  } else if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
+    event.preventDefault();
 }

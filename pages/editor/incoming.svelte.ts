@@ -39,6 +39,8 @@ export class Incoming implements PartsTarget {
   readonly offersAgain = true;
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
+  /** How often new parts have come and were chosen. */
+  arrivals = $state(0);
   readonly #document: BedDocument;
   readonly #selection: Selection;
   readonly #layouts: Layouts;
@@ -137,7 +139,9 @@ export class Incoming implements PartsTarget {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
     await timed(label, () => this.#document.act(`${did} ${plural(parts.length, "part")}`, run));
     // The field that somebody types in may be of the parts chosen before.
-    if (!typing()) this.#selection.chosen = parts.map(({ id }) => id);
+    if (typing()) return;
+    this.#selection.chosen = parts.map(({ id }) => id);
+    this.arrivals++;
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);

@@ -7,15 +7,22 @@ interface Keyed {
   turnChosen(degrees: number): void;
 }
 
-/** What a key does in the scene, if anything: a key held down does it once. */
+/** What a key does in the scene, if anything. */
 export function keyAction(scene: Keyed, event: KeyboardEvent): (() => void) | undefined {
-  const { key, metaKey, ctrlKey, shiftKey } = event;
+  if (event.key === "Escape") return () => scene.escape();
+  const held = event.metaKey || event.ctrlKey;
+  if (held && event.key.toLowerCase() === "a") return () => scene.chooseAll();
+  return partAction(scene, event);
+}
+
+/** What a key does to the chosen parts: held down, it does it once. */
+export function partAction(
+  scene: Omit<Keyed, "escape" | "chooseAll">,
+  { key, metaKey, ctrlKey, shiftKey, repeat }: KeyboardEvent,
+): (() => void) | undefined {
+  if (scene.chosen.length === 0) return undefined;
   const held = metaKey || ctrlKey;
-  const any = scene.chosen.length > 0;
-  const once = (run: () => void) => (event.repeat ? () => {} : run);
-  if (key === "Escape") return () => scene.escape();
-  if (held && key.toLowerCase() === "a") return () => scene.chooseAll();
-  if (!any) return undefined;
+  const once = (run: () => void) => (repeat ? () => {} : run);
   if (key === "Backspace" || key === "Delete") return once(() => scene.remove());
   if (held && key.toLowerCase() === "d") return once(() => scene.duplicate());
   if (!held && key.toLowerCase() === "r") return once(() => scene.turnChosen(shiftKey ? -90 : 90));

@@ -1,6 +1,7 @@
 import type { Attachment } from "svelte/attachments";
 import { BranchKind, ElementType, type OnshapeBranch } from "../../../protocol";
 import { recallJson, remember } from "../../data/page-storage";
+import { ScrollPlaces } from "../../kit/scroll-places";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
 import { linkOf, type OnshapePlace, PLACE_KEY, placeOf } from "../onshape-links";
@@ -106,15 +107,12 @@ export class OnshapeBrowser {
     });
   }
 
-  readonly #scrolled = new Map<string, number>();
+  readonly #left = new ScrollPlaces();
 
   /** Each list of documents comes back where it was left. */
   readonly keepScroll: Attachment<HTMLElement> = (list) => {
     const listed = this.inFolder ? this.#place.folder : `documents ${this.#asked}`;
-    const note = () => this.#scrolled.set(listed, list.scrollTop);
-    list.scrollTop = this.#scrolled.get(listed) ?? 0;
-    list.addEventListener("scroll", note, { passive: true });
-    return () => list.removeEventListener("scroll", note);
+    return this.#left.at(listed)(list);
   };
 
   get place(): OnshapePlace {
