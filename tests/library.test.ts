@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { strToU8, zipSync } from "fflate";
@@ -9,7 +9,7 @@ let app: Application;
 const folder = mkdtempSync(join(tmpdir(), "quarn-parts-"));
 
 beforeAll(async () => {
-  app = await openApplication();
+  app = await openApplication({ env: { HOME: folder } });
   await app.window.setViewportSize({ width: 1200, height: 1500 });
   await app.go("/library/beds");
 });
@@ -147,11 +147,19 @@ test("a project's plates become beds in a folder of their own, which is queued w
 });
 
 test("a file of this computer comes onto a bed, and has a page with its versions and beds", async () => {
-  const file = join(folder, "Cube.stl");
-  writeFileSync(file, cube());
+  const downloads = join(folder, "Downloads", "cad");
+  mkdirSync(downloads, { recursive: true });
+  writeFileSync(join(downloads, "Cube.stl"), cube());
   await app.go("/library/parts");
-  await app.desktop({ do: "answer", dialog: "open", value: [file] });
-  await app.window.getByRole("button", { name: "Open…" }).click();
+  const pane = app.window.getByRole("region", { name: "Add to the library" });
+  const file = pane.getByRole("row").filter({ hasText: "Cube.stl" });
+  await pane.getByText("Home", { exact: true }).dblclick();
+  await pane.getByRole("radio", { name: "As a tree" }).click();
+  for (const name of ["Downloads", "cad"])
+    await pane.getByRole("button", { name: `Open ${name}` }).click();
+  await file.waitFor();
+  await pane.getByRole("searchbox", { name: "Search Home" }).fill("cube");
+  await file.filter({ hasText: "in Home › Downloads › cad" }).dblclick();
   const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
   const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
   await part.click();
