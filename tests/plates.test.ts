@@ -83,7 +83,8 @@ test("a part goes along with the pointer, and is saved where it is let go", asyn
   const { id, place } = await vase();
   await app.go(`/bed/${id}`);
   const view = app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
-  await isDrawn(view);
+  // The plate is there before its parts.
+  await expect.poll(async () => (await yellow(view)).x).toBeGreaterThan(0);
   const from = await yellow(view);
   await app.window.mouse.move(from.x, from.y);
   await app.window.mouse.down();

@@ -1,4 +1,11 @@
-import { type Camera, NeutralToneMapping, type Plane, type Scene, WebGLRenderer } from "three";
+import {
+  type Camera,
+  NeutralToneMapping,
+  type Object3D,
+  type Plane,
+  type Scene,
+  WebGLRenderer,
+} from "three";
 
 /** How long the context outlives the last view, in ms: the next one often opens soon. */
 const KEPT_MS = 20_000;
@@ -11,6 +18,8 @@ export interface Picture {
   camera: Camera;
   /** Cut away what lies beyond them. */
   planes?: Plane[];
+  /** What is left out of the picture, asked when that is drawn. */
+  without?: () => readonly Object3D[];
   /** Told the picture once it is drawn. */
   take: (image: ImageBitmap) => void;
 }
@@ -110,11 +119,14 @@ class Context {
     await this.#done();
   }
 
-  #render({ width, height, scene, camera, planes = [] }: Picture): void {
+  #render({ width, height, scene, camera, planes = [], without }: Picture): void {
     if (this.#canvas.width !== width || this.#canvas.height !== height)
       this.#renderer.setSize(width, height, false);
     this.#renderer.clippingPlanes = planes;
+    const hidden = without?.().filter(({ visible }) => visible) ?? [];
+    for (const one of hidden) one.visible = false;
     this.#renderer.render(scene, camera);
+    for (const one of hidden) one.visible = true;
   }
 
   /** Once all that was asked of the graphics hardware is done. */

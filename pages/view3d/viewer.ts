@@ -71,6 +71,12 @@ export class Viewer {
   readonly #undo: (() => void)[];
   #dark = true;
   #planes: Plane[] = [];
+  /** Grows whenever something else is shown. */
+  #turn = 0;
+  /** The next picture is of the plates alone. */
+  #bare = false;
+  /** The picture to be seen has parts. */
+  #full = false;
   #pending = 0;
 
   /** Fails where the page can get no 3D context. */
@@ -164,6 +170,18 @@ export class Viewer {
     this.#follow.shown(fresh);
   }
 
+  /**
+   * Another bed or file is shown now. What is seen of the one before goes at once, and the plates come
+   * before the parts, which may take long to draw.
+   */
+  renew(): void {
+    this.#turn++;
+    this.#bare = true;
+    if (this.#full) this.canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(null);
+    this.#full = false;
+    this.draw();
+  }
+
   /** Puts the camera to all that is shown. */
   frame(): void {
     this.#follow.frame();
@@ -208,13 +226,15 @@ export class Viewer {
     if (!this.#follow.framed) return;
     this.#seeUnder();
     const ratio = Math.min(devicePixelRatio, 2);
+    const turn = this.#turn;
     this.#context.draw(this, {
       width: Math.round(this.#follow.width * ratio),
       height: Math.round(this.#follow.height * ratio),
       scene: this.scene,
       camera: this.camera,
       planes: this.#planes,
-      take: (image) => this.#show(image),
+      without: () => (this.#bare ? this.parts() : []),
+      take: (image) => (turn === this.#turn ? this.#show(image) : image.close()),
     });
     this.after?.();
   }
@@ -225,7 +245,12 @@ export class Viewer {
     if (canvas.width !== image.width) canvas.width = image.width;
     if (canvas.height !== image.height) canvas.height = image.height;
     canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(image);
-    this.seen?.();
+    const parts = this.parts().length > 0;
+    const bare = this.#bare;
+    this.#bare = false;
+    this.#full = parts && !bare;
+    if (parts && bare) this.draw();
+    else this.seen?.();
   }
 
   #seeUnder(): void {

@@ -1,12 +1,20 @@
 // @vitest-environment jsdom
 import { Vector3 } from "three";
 import { afterEach, expect, test, vi } from "vitest";
+import type { Picture } from "../../view3d/context";
 import { PRESETS } from "../../view3d/view-presets";
 import type { PlaceChange } from "./records";
 import { openScene, part, plate, UNDERSIDE } from "./test-scene";
 
+/** What was asked to be drawn last. */
+let picture: Picture;
 vi.mock("../../view3d/context", () => ({
-  openContext: () => ({ use: () => () => {}, draw() {} }),
+  openContext: () => ({
+    use: () => () => {},
+    draw(_: object, asked: Picture) {
+      picture = asked;
+    },
+  }),
 }));
 
 let at: Awaited<ReturnType<typeof openScene>>;
@@ -31,6 +39,34 @@ function drag(id: string, x: number, y: number) {
   return to;
 }
 const told = () => at.told.change.mock.lastCall?.[0] as PlaceChange[];
+
+test("another bed shows none of the parts before, then its plate, then its parts", async () => {
+  await open(plate("A", part("cube1", 50, 50)));
+  const seen: unknown[] = [];
+  const shows = { transferFromImageBitmap: (image: unknown) => seen.push(image) };
+  at.view.canvas.getContext = (() => shows) as never;
+  const image = (name: string) => ({ name, close() {} }) as unknown as ImageBitmap;
+  const hidden = () => picture.without?.().map(({ name }) => name);
+  picture.take(image("first plate"));
+  at.frame();
+  picture.take(image("first parts"));
+  const late = picture;
+  at.scene.setPlates([plate("B", part("cube2", 50, 50))]);
+  late.take(image("first parts, late"));
+  at.frame();
+  expect(hidden()).toEqual(["cube2"]);
+  picture.take(image("plate"));
+  at.frame();
+  expect(hidden()).toEqual([]);
+  picture.take(image("parts"));
+  expect(seen).toMatchObject([
+    { name: "first plate" },
+    { name: "first parts" },
+    null,
+    { name: "plate" },
+    { name: "parts" },
+  ]);
+});
 
 test("a part follows the pointer, and is told once when it is let go", async () => {
   await open(plate("A", part("cube1", 50, 50), part("cube2", 100, 50)));

@@ -73,6 +73,8 @@ export class BedScene {
 
   /** Shows these plates and their parts; an empty list takes the parts off the plates there are. */
   setPlates(specs: readonly PlateSpec[]): void {
+    const before = new Set(this.#given.map(({ id }) => id));
+    if (!specs.some(({ id }) => before.has(id))) this.#view.renew();
     const emptied = () =>
       this.#given.map((spec) => ({ ...spec, parts: 0, items: [], slice: undefined }));
     this.#given = specs.length > 0 ? specs : emptied();

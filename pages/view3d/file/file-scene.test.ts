@@ -20,6 +20,7 @@ class FakeView {
     this.moved.add(by);
   }
   draw() {}
+  renew() {}
   dispose() {}
 }
 

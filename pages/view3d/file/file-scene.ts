@@ -62,6 +62,7 @@ export class FileScene {
 
   setPart(part: PartMesh | undefined): void {
     if (part === this.#part) return;
+    this.#view.renew();
     this.#part = part;
     this.#mesh.visible = part !== undefined;
     if (part) {

@@ -21,6 +21,7 @@ vi.mock("./plate-view", () => {
       setColor = tells("color");
       setFit = tells("fit");
       setLayer = tells("layer");
+      awaits = tells("awaits");
       setParts = tells("parts");
       setReview = tells("review");
       showSupports = tells("supports");

@@ -121,6 +121,7 @@ export class PlatePanel {
     const { view } = this;
     const of = this.#of;
     if (!view || !this.#mesh) return undefined;
+    view.awaits(of);
     return this.#read("parts", NOT_DRAWN, blobBytes(this.#mesh), (stl) => {
       view.setParts(stl, of);
       this.#top = view.top;

@@ -81,6 +81,15 @@ export class PlateView {
     this.#view.shown();
   }
 
+  /** Nothing is seen of another plate's parts while those of this one are read. */
+  awaits(which: string): void {
+    if (!this.#parts || which === this.#which) return;
+    this.#dropParts();
+    this.setReview(undefined);
+    this.#close();
+    this.#view.renew();
+  }
+
   /** `which` is the plate whose parts they are: the camera goes to another one's at once. */
   setParts(stl: Uint8Array, which: string): void {
     const geometry = geometryIn(stl);
