@@ -25,7 +25,9 @@ const lanesOf = (...lanes: MessageInitShape<typeof ForecastPlanSchema>["lanes"] 
 
 test("planned times in words", () => {
   const later = (hours: number) => NOW + hours * HOUR;
-  expect([1, 10, 60, 24 * 8].map((hours) => clock(later(hours), NOW))).toEqual([
+  // In some places the clocks change within the week.
+  const nextWeek = new Date(2026, 2, 12, 14, 20).getTime();
+  expect([later(1), later(10), later(60), nextWeek].map((at) => clock(at, NOW))).toEqual([
     "3:20 pm",
     "Tomorrow 12:20 am",
     "Sat 2:20 am",

@@ -45,8 +45,9 @@ test("the shell's own calls go to the server of the settings", async () => {
 
 test("a call without an answer ends after 15 seconds", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const before = asked;
   const answer = queue.handOff({ jobId: "slow" }).catch((failure) => failure.code);
-  await vi.waitFor(() => expect(asked).toBe(2));
+  await vi.waitFor(() => expect(asked).toBe(before + 1));
   vi.advanceTimersByTime(15_000);
   expect(await answer).toBe(Code.DeadlineExceeded);
 });

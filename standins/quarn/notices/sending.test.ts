@@ -50,8 +50,10 @@ test("every notification reaches the person's app, late when that was away, also
   const second = await testQuarn({ folder: first.folder });
   await vi.waitFor(() => expect(state.taken).toHaveLength(2), 5000);
   expect(state.taken[1]).toMatchObject({ id: "looks", kind: "question", answers: ["Yes"] });
-  const now = await second.client(SettingsService).getSettings({});
-  expect(now.reach?.problem).toBe("");
+  await vi.waitFor(async () => {
+    const now = await second.client(SettingsService).getSettings({});
+    expect(now.reach?.problem).toBe("");
+  }, 5000);
 
   await second.client(SettingsService).setReach({});
   notify(second.quarn, { title: "After it was forgotten" });
