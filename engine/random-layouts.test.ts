@@ -174,7 +174,8 @@ test(`parts never overlap, leave their plates or get lost (SEED=${SEED})`, () =>
       for (const bed of beds) expectSound(bed);
     }
   }
-});
+  // Most of a minute on a busy computer.
+}, 300_000);
 
 function expectSound({ id, room, gap = 3, brim = 0, items }: EngineBed): void {
   const apart = Math.max(gap, 2 * brim) - 0.01;

@@ -9,10 +9,10 @@ import { handOff } from "./bambu-connect";
 
 const desktop = vi.hoisted(() => ({
   folder: "",
-  program: "Bambu Connect",
+  program: "",
   opened: "",
   answer: () => new Response(),
-  name: "Box & lid (größer)",
+  name: "",
 }));
 vi.mock("electron", () => ({
   app: { getPath: () => desktop.folder, getApplicationNameForProtocol: () => desktop.program },
@@ -36,7 +36,7 @@ vi.mock("./forwarding/transport", () => ({
 
 beforeEach(() => {
   desktop.folder = mkdtempSync(join(tmpdir(), "quarn connect-"));
-  desktop.opened = "";
+  Object.assign(desktop, { program: "Bambu Connect", opened: "", name: "Box & lid (größer)" });
   return () => rmSync(desktop.folder, { recursive: true });
 });
 

@@ -72,6 +72,7 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   desktop.folder = mkdtempSync(join(tmpdir(), "quarn-files-"));
+  desktop.chosen = "";
   away = "";
   uploads.length = 0;
   stored.clear();

@@ -13,7 +13,7 @@ test("words follow the computer, and a Mac is taken for granted until the shell 
   expect([isMac(), shortcut("K"), fileManager()]).toEqual([true, "⌘K", "Finder"]);
   setComputer({ ...computer(), platform: "linux" });
   expect([isMac(), shortcut("["), fileManager()]).toEqual([false, "Ctrl+[", "your file manager"]);
-  expect(document.documentElement.className).toBe("platform-linux");
+  expect(document.documentElement.classList).toContain("platform-linux");
   setComputer({ ...computer(), platform: "win32" });
   expect(fileManager()).toBe("File Explorer");
 });

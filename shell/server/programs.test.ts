@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { surroundings } from "../surroundings";
 import { linkCommand } from "./binary";
 import { findQuarns, parseFound } from "./find";
@@ -32,10 +32,15 @@ function program(script: string, by = "/bin/sh") {
   chmodSync(file("resources", "bin", "quarn"), 0o755);
 }
 
-beforeEach(() => {
+// One folder for all: a log stays open where it was begun.
+beforeAll(() => {
   desk.folder = mkdtempSync(join(tmpdir(), "quarn-program-"));
 });
-afterEach(() => rmSync(desk.folder, { recursive: true }));
+beforeEach(() => {
+  for (const name of ["bin", "host", "resources"])
+    rmSync(file(name), { recursive: true, force: true });
+});
+afterAll(() => rmSync(desk.folder, { recursive: true }));
 
 test("the host announces itself with its token, and ends when its input does", async () => {
   program(`

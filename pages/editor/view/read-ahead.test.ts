@@ -66,6 +66,7 @@ test("a bed's parts are read when the pointer comes over it, from the server if 
   await over("[data-item=part]");
   await over("[data-bed]");
   await vi.waitFor(() => expect(held.read).toEqual(["of away"]));
+  await readAll();
   expect(getBed).toHaveBeenCalledOnce();
   stop();
 });

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { hide, type Tip, tip } from "./tip";
 
 const bubble = () => document.querySelector<HTMLElement>(".tooltip:not([hidden])")?.textContent;
@@ -19,8 +19,9 @@ function element(value: Tip, text = "") {
   return { button, change, end: () => end?.() };
 }
 
+// One clock for all, which never goes back: the last tooltip counts for the next.
+beforeAll(() => void vi.useFakeTimers());
 beforeEach(() => {
-  vi.useFakeTimers();
   hide();
   vi.advanceTimersByTime(1000);
 });

@@ -10,12 +10,14 @@ import { serve } from "../../server/fake-server";
 import { OnshapeBrowser } from "./browser.svelte";
 import { ElementParts } from "./element-parts.svelte";
 
-const ID = "0123456789abcdef01234567";
+/** Each test has a document of its own: what was read of one is kept. */
+let tests = 0;
+const documentId = () => `${tests}`.padStart(24, "0");
+const link = () => `https://x/documents/${documentId()}`;
 const V1 = "1".repeat(24);
 const STUDIO = "a".repeat(24);
 const OTHER = "b".repeat(24);
 const MAIN = { id: "main", name: "Main", kind: BranchKind.WORKSPACE };
-const LINK = `https://x/documents/${ID}`;
 
 let asked: string[] = [];
 let status = { connected: true, signedIn: true };
@@ -31,7 +33,7 @@ const onshape: Partial<ServiceImpl<typeof OnshapeService>> = {
   },
   listDocuments: ({ query }) => {
     asked.push(`find ${query}`);
-    return { documents: [{ id: ID, name: `Found ${query}` }] };
+    return { documents: [{ id: documentId(), name: `Found ${query}` }] };
   },
   listFolder: ({ folderId }) => ({ folders: [{ id: `in ${folderId}`, name: "A folder" }] }),
   getDocument: () => ({
@@ -47,7 +49,7 @@ const onshape: Partial<ServiceImpl<typeof OnshapeService>> = {
   }),
   listParts: async (request) => {
     if (request.copies) await copies;
-    const fin = { documentId: ID, elementId: STUDIO, name: "Fin" };
+    const fin = { documentId: documentId(), elementId: STUDIO, name: "Fin" };
     return {
       parts: [
         { ...fin, partId: "f" },
@@ -100,6 +102,7 @@ async function type(text: string, ms: number) {
 }
 
 beforeEach(() => {
+  tests++;
   vi.useFakeTimers();
   localStorage.clear();
   asked = [];
@@ -119,7 +122,7 @@ test("what is typed is searched for after a pause, and a pasted link is gone to"
   await type("rocket", 300);
   expect(asked).toEqual(["status", "find rocket"]);
   expect(browser.documents.data?.[0]?.name).toBe("Found rocket");
-  await type(`see ${LINK}/v/${V1}/e/${STUDIO} there`, 300);
+  await type(`see ${link()}/v/${V1}/e/${STUDIO} there`, 300);
   expect([browser.query, browser.searching, browser.branch?.name, browser.element?.name]).toEqual([
     "",
     false,
@@ -134,7 +137,7 @@ test("what is typed is searched for after a pause, and a pasted link is gone to"
   browser.back();
   await settle();
   expect([browser.place.doc, browser.inFolder]).toEqual([undefined, true]);
-  await type(`${LINK}/m/${"c".repeat(24)}`, 300);
+  await type(`${link()}/m/${"c".repeat(24)}`, 300);
   expect([browser.lost, browser.place.kind]).toEqual([true, "m"]);
 });
 
@@ -174,7 +177,7 @@ test("while Onshape is out of reach it is tried again, and said so after a while
 /** Opens the part studio, and gives its cards by name. */
 async function openStudio(counts = true) {
   await open(counts);
-  await type(`${LINK}/e/${STUDIO}`, 300);
+  await type(`${link()}/e/${STUDIO}`, 300);
   return (name: string) => {
     const card = parts.cards.find((one) => one.name === name);
     if (!card) throw new Error(`There is no ${name}.`);
