@@ -95,9 +95,19 @@ test("a launch's file is in front, shows its part in 3D, and goes on a new bed",
   await heading("Bracket").waitFor();
 
   await window.getByRole("tab", { name: "Bracket.stl" }).click();
+  // News that come meanwhile wait for whoever goes back.
+  await window.clock.install();
+  const bell = window.getByRole("button", { name: /^Notifications/, includeHidden: true });
+  const waiting = () => bell.getAttribute("aria-label");
+  const before = await waiting();
+  const choices = [{ id: "yes", label: "Yes" }];
+  await app.simulation({ notify: { id: "lamp", title: "Is the lamp fine?", choices } });
+  await expect.poll(waiting).not.toBe(before);
+  await window.clock.fastForward(10_000);
   await app.desktop({ do: "menu", item: "View/Queue" });
   await tab("quarn").waitFor();
   await heading("Queue").waitFor();
+  await window.getByRole("region", { name: "New notifications" }).waitFor();
 });
 
 test("the server program ends and starts again, and what is being typed stays", async () => {
