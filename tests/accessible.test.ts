@@ -1,4 +1,6 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { AxeResults, ElementContext, RunOptions } from "axe-core";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -10,11 +12,15 @@ const STILL_MS = 200;
 const SETTLE_MS = 1500;
 
 let app: Application;
+let folder: string;
 /** The first of each list of the simulated quarn, by its id. */
 const first: Record<string, string> = {};
 
 beforeAll(async () => {
-  app = await openApplication();
+  folder = mkdtempSync(join(tmpdir(), "quarn-"));
+  const file = join(folder, "box.stl");
+  writeFileSync(file, "solid box\nendsolid box\n");
+  app = await openApplication({ launch: [file] });
   for (const page of [app.window, app.panel]) {
     // The pages run no code that comes from elsewhere, so it comes the debugger's way.
     const session = await page.context().newCDPSession(page);
@@ -26,7 +32,10 @@ beforeAll(async () => {
     first[name] = list[0]?.id ?? "";
   }
 });
-afterAll(() => app.close());
+afterAll(async () => {
+  await app.close();
+  rmSync(folder, { recursive: true });
+});
 
 interface Axe {
   run(context: ElementContext, options: RunOptions): Promise<AxeResults>;
@@ -83,6 +92,7 @@ const press = (name: string | RegExp) =>
   app.window.getByRole("button", { name }).filter({ visible: true }).first().click();
 const section = (name: string) => () =>
   app.window.getByRole("option", { name, exact: true }).click();
+const part = (name: string | RegExp) => app.window.getByRole("radio", { name }).first().click();
 const leave = () => app.window.keyboard.press("Escape");
 
 /** Each page, and what opens on it. */
@@ -90,19 +100,32 @@ const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() =>
   printers: [() => "/printers"],
   "the printers' gauges": [() => "/printers", () => press(/printers printing/), leave],
   "adding a printer": [() => "/printers?add=1", undefined, leave],
+  "adding a build plate": [() => "/printers", () => press("Add a build plate"), leave],
   "a printer": [() => `/printers/${first.printers}`],
+  "a printer's log": [() => `/printers/${first.printers}`, () => part("Log")],
   "marking it broken": [() => `/printers/${first.printers}`, () => press("Mark broken…"), leave],
   queue: [() => "/queue"],
-  "the plan": [() => "/queue", () => app.window.getByRole("radio", { name: /^Pipeline/ }).click()],
+  "the plan": [() => "/queue", () => part(/^Pipeline/)],
   beds: [() => "/library/beds"],
+  "chosen beds, and a menu": [
+    () => "/library/beds",
+    async () => {
+      await app.window.getByRole("grid", { name: "Beds" }).press("Control+a");
+      await press(/All tags$/);
+    },
+    leave,
+  ],
   parts: [() => "/library/parts"],
   "a part": [() => `/library/parts/${first.entries}`],
   "a bed": [() => `/bed/${first.beds}`],
+  "what can be done with a bed": [() => `/bed/${first.beds}`, () => press("More"), leave],
+  "a bed's filaments": [() => `/bed/${first.beds}`, () => press(/^Filament/), leave],
   "a new bed": [() => "/bed/new"],
   history: [() => "/history"],
+  "the history's filters": [() => "/history", () => press("Filter"), leave],
   "a print": [() => `/job/${first.jobs}`],
   ...Object.fromEntries(
-    ["Account", "Watching prints", "Printers"].map((name) => [
+    ["Account", "Stats", "Watching prints", "Printers", "3D controls", "Files"].map((name) => [
       `settings: ${name}`,
       [() => "/settings", section(name)],
     ]),
@@ -137,6 +160,8 @@ test("no page shuts anybody out, in either theme", async () => {
       if (faulty.length > 0) found[`${name}, ${colorScheme}`] = faulty;
     }
   };
+  await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
+  await check("a file", app.window);
   for (const [name, [route, open, close]] of Object.entries(PAGES)) {
     await app.go(route());
     await settled(app.window);

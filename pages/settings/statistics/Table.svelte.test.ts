@@ -25,7 +25,7 @@ test("a header sorts, and a row opens by itself but not by a control in it", () 
   });
   flushSync();
   const orders = [...target.querySelectorAll("th")].map((one) => one.getAttribute("aria-sort"));
-  expect(orders).toEqual(["descending", "none", null]);
+  expect(orders).toEqual(["descending", "none"]);
   target.querySelectorAll<HTMLElement>("th button")[1]?.click();
   expect(onsort).toHaveBeenCalledExactlyOnceWith("prints");
 

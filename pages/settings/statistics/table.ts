@@ -1,6 +1,8 @@
 export interface TableColumn {
   key: string;
   label: string;
+  /** Only a screen reader is told the label. */
+  unseen?: boolean;
   /** A grid track's size, as "52px" or "minmax(56px, 1fr)"; without one it shares the room left. */
   width?: string;
   /** Its cells stand at the right edge. */
