@@ -75,6 +75,7 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   await printers.setPlateChanger({ printerId: ROWAN, kindId });
   await expect.poll(() => states(small)).toEqual(["A1 FAILED", "A1 mini READY"]);
   await printers.removePrinter({ id: HAZEL });
+  await expect.poll(() => states(far)).toEqual(["A1 READY"]);
   await expect.poll(() => bed(small)?.sliceError).toBe("Block is in a corner that must stay clear");
   await printers.setPlateChanger({ printerId: ROWAN, kindId: "" });
   await isSliced(small);

@@ -11,11 +11,11 @@ const mended = (offers: readonly Offer[]) => offers.map((one) => ({ ...one, isBr
 /** The bed for the printers as they are now: what no longer holds of its slice is to be made anew. */
 function refitted(bed: Bed, before: readonly Offer[], now: readonly Offer[]): Bed {
   const known = new Set(roomsIn(mended(before), bed).map((room) => JSON.stringify(room)));
-  const changed = roomsIn(mended(now), bed)
-    .filter((room) => !known.has(JSON.stringify(room)))
+  const same = roomsIn(mended(now), bed)
+    .filter((room) => known.has(JSON.stringify(room)))
     .map(({ model }) => model);
   const had = bed.variants.length > 0 || !bed.summary ? bed.variants : [variantOf(bed.summary)];
-  const kept = had.filter(({ model }) => !changed.includes(model));
+  const kept = had.filter(({ model }) => same.includes(model));
   const models = roomsIn(now, bed).map(({ model }) => model);
   const missing = models.filter((model) => !kept.some((variant) => variant.model === model));
   const isPrintable = kept.some(({ model, summary }) => summary && models.includes(model));
