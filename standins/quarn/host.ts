@@ -36,8 +36,9 @@ function portIn(file: string): number[] {
 async function listen(server: Server, ports: number[]): Promise<number> {
   for (const port of ports) {
     const free = await new Promise<boolean>((resolve, reject) => {
+      // Some ports the system keeps for itself.
       server.once("error", (error: NodeJS.ErrnoException) =>
-        error.code === "EADDRINUSE" ? resolve(false) : reject(error),
+        /^(EADDRINUSE|EACCES)$/.test(error.code ?? "") ? resolve(false) : reject(error),
       );
       server.listen(port, "127.0.0.1", () => resolve(true));
     });
