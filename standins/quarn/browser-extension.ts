@@ -47,7 +47,12 @@ function noteContact(version: string): void {
 }
 
 async function answer({ version, bring }: Message): Promise<object> {
-  if (version) noteContact(version);
+  try {
+    if (version) noteContact(version);
+  } catch (error) {
+    // Nothing that is brought depends on it.
+    console.error(`the extension's contact could not be noted: ${error}`);
+  }
   if (!bring) return { ok: true };
   const parts = [{ onshape: bring, copies: 1 }];
   await call("LibraryService/BringParts", { parts, requestId: randomUUID() });
