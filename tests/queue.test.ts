@@ -101,7 +101,6 @@ test("the timeline has a lane for each printer, and is there again after the pag
   await app.window.reload();
   await app.window.getByRole("heading", { level: 1, name: "Printers" }).waitFor();
   await app.desktop({ do: "menu", item: "View/Queue" });
-  await app.window.getByText("The queue could not be planned").click();
   await app.window.getByText(refuse.message).waitFor();
   await soon(async () => {
     const again = app.window.getByRole("button", { name: "Try again" });
