@@ -10,6 +10,10 @@ const LOOK_EVERY_MS = 50;
 const QUESTIONS = {
   quit: { as: "the application stays open", buttons: ["Keep open", "Quit and lose them"] },
   reload: { as: "the page stays as it is", buttons: ["Keep the page", "Reload and lose them"] },
+  change: {
+    as: "this computer stays with its quarn",
+    buttons: ["Stay with it", "Change and lose them"],
+  },
 };
 const WORK = {
   edits: {
@@ -47,6 +51,13 @@ export async function reload(window: BrowserWindow): Promise<void> {
   const holdsWork = () => windows.has(window) && !window.isDestroyed();
   if (holdsWork() && !(await ask("reload", holdsWork))) return;
   if (!window.isDestroyed()) window.reload();
+}
+
+/** Fails when the person stays with a quarn that still has work to save: another would not take it. */
+export async function leaveQuarn(): Promise<void> {
+  if (isUnsaved() && !(await ask("change", isUnsaved))) {
+    throw new Error("This computer stays with its quarn.");
+  }
 }
 
 /** Whoever asks again while the person decides gets the same answer. */

@@ -9,6 +9,7 @@ import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";
 import { accountServer } from "./services";
+import { leaveQuarn } from "./unsaved";
 
 /**
  * Which quarn this computer uses, and the ways to another. Each way saves the settings record first;
@@ -120,6 +121,7 @@ export async function followed(next: Config, previous: Config) {
 
 /** Answers why this computer could not join, or an empty text. */
 export async function join(address: string, code: string): Promise<string> {
+  await leaveQuarn();
   const answer = await joinQuarn(address, code, config().device);
   if ("problem" in answer) return answer.problem;
   const before = config();
@@ -138,6 +140,7 @@ export async function join(address: string, code: string): Promise<string> {
 }
 
 export async function useThisComputer() {
+  if (!isHost(config())) await leaveQuarn();
   const before = config().account ? await restoreLocalProfile() : config();
   // Another quarn's address and token would pass for the host's until it announces itself.
   const own = before.hosting ? {} : { server: "", token: "" };
@@ -150,7 +153,8 @@ let signingIn: Promise<void> | undefined;
 
 /** Whoever asks while somebody signs in gets the same outcome. */
 export function signIn(): Promise<void> {
-  signingIn ??= import("./account")
+  signingIn ??= leaveQuarn()
+    .then(() => import("./account"))
     .then(({ signInToAccount }) => signInToAccount(accountServer()))
     .then(switched)
     .finally(() => {
@@ -160,6 +164,7 @@ export function signIn(): Promise<void> {
 }
 
 export async function signOut() {
+  await leaveQuarn();
   const owner = config().account ? ownerOf(config()) : "";
   const { signOutOfAccount } = await import("./account");
   await signOutOfAccount();

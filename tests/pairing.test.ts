@@ -69,3 +69,30 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   await shop.window.getByText(/ has joined\.$/).waitFor();
   expect(await shown.count()).toBe(0);
 });
+
+test("a computer stays with its quarn rather than lose what that could not save", async () => {
+  await home.window.getByRole("dialog").waitFor({ state: "detached" });
+  const beds = async () =>
+    (await shop.simulation<{ list: { id: string; name: string }[] }>({ list: "beds" })).list;
+  const [bed] = await beds();
+  await home.go(`/bed/${bed?.id}`);
+  await shop.hold("BedService.SaveSets");
+  await home.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await home.window.getByRole("textbox", { name: "Name", exact: true }).fill("For the shop");
+  await home.window.keyboard.press("Enter");
+
+  const runHere = async (answer: string) => {
+    await home.go("/settings");
+    await home.window.getByRole("option", { name: "This computer" }).click();
+    await home.window.getByRole("button", { name: "Run quarn on this computer" }).click();
+    await home.window.getByRole("button", { name: "Run quarn here" }).click();
+    await home.desktop({ do: "answer", dialog: "question", value: answer });
+  };
+  await runHere("Stay with it");
+  await home.window.getByText("This computer stays with its quarn.").waitFor();
+  expect(await info()).toMatchObject({ hosting: false });
+  await shop.release();
+  await expect.poll(async () => (await beds()).map(({ name }) => name)).toContain("For the shop");
+  await runHere("");
+  await expect.poll(info).toMatchObject({ hosting: true, configured: true });
+});

@@ -1,4 +1,4 @@
-import { message } from "../../data/formats";
+import { message, pointOf } from "../../data/formats";
 
 /** A quarn that has not announced itself after this long has not started, in milliseconds. */
 const PATIENCE = 30_000;
@@ -29,7 +29,7 @@ export class HostingHere {
 
   #fail(why: string): void {
     this.switching = false;
-    this.problem = { title: "quarn did not start on this computer", details: why ? [why] : [] };
+    this.problem = pointOf("quarn did not start on this computer", why);
   }
 
   /** Nobody looks any more. */

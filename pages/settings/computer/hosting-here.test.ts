@@ -7,7 +7,7 @@ test("a start that is refused, or that never comes, is told and can be tried aga
   vi.stubGlobal("window", { quarn: { useThisComputer } });
   const hosting = new HostingHere();
   await hosting.start();
-  expect([hosting.switching, hosting.problem?.details]).toEqual([false, ["The disk is full"]]);
+  expect([hosting.switching, hosting.problem?.title]).toEqual([false, "The disk is full"]);
 
   await hosting.start();
   expect([hosting.switching, hosting.problem]).toEqual([true, undefined]);
