@@ -132,8 +132,9 @@ function guard({ webContents }: BrowserWindow) {
 }
 
 function load(window: BrowserWindow, name: PageName): Promise<void> {
-  window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-    if (!isMainFrame || isSameDocument) return;
+  window.webContents.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+    // Elsewhere the page never gets, so it stays and goes on listening.
+    if (!isMainFrame || isSameDocument || !isDocument(url)) return;
     endStreams(name);
     hold(name);
   });

@@ -104,7 +104,10 @@ test("the tray and the menu show what they are asked for", async () => {
   await app.window.evaluate(() => {
     const told = new Promise((tell) => window.quarn.onNavigate(tell));
     Object.assign(window, { told });
+    // It may not leave, and still hears where it is sent.
+    location.assign("https://elsewhere.example/");
   });
+  await app.window.waitForTimeout(500);
   await app.desktop({ do: "menu", item: "View/Queue" });
   expect(await state("window")).toMatchObject({ visible: true, focused: true });
   expect(await app.window.evaluate(() => Reflect.get(window, "told"))).toBe("/queue");
