@@ -99,6 +99,19 @@ test("an id of one's own is sent whole, and one that is taken stays where it was
   await expect.poll(vase).toMatchObject({ uid: "vase-1", uidCustom: true });
 });
 
+test("a size that an id cannot have is refused with the reason, until another one is given", async () => {
+  await open("Screwdriver rack");
+  await choosePart();
+  const size = app.window.getByRole("textbox", { name: "Size of their ids in mm" });
+  await size.fill("50");
+  await size.press("Enter");
+  const refusal = app.window.getByRole("alert").filter({ hasText: "from 2 to 15 mm" });
+  await refusal.waitFor();
+  await size.fill("3");
+  await size.press("Enter");
+  await refusal.waitFor({ state: "detached" });
+});
+
 test("each bed's options are where they were left, and those of a new one at their beginning", async () => {
   const height = async () => Math.round((await choice("Infill").boundingBox())?.y ?? 0);
   await open("Shelf brackets");

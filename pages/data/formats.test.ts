@@ -36,10 +36,11 @@ test("sizes, weights and lengths have one decimal below ten", () => {
     "1.0 KB",
     "4.2 MB",
     "120 KB",
-    "5000 GB",
+    "5,000 GB",
   ]);
   expect([0, 7.5, 212.4].map(grams)).toEqual(["—", "7.5 g", "212 g"]);
   expect(dims(9.96, 20.4, 3)).toBe("10.0 × 20 × 3.0 mm");
+  expect([plural(1, "part"), plural(30_720n, "triangle")]).toEqual(["1 part", "30,720 triangles"]);
 });
 
 test("ages", () => {

@@ -3,8 +3,11 @@ export type Time = number | bigint;
 
 const DAY_MS = 86_400_000;
 
+/** A whole number with its thousands apart, as "30,720". */
+export const whole = (n: Time): string => String(n).replace(/\B(?=(\d{3})+$)/g, ",");
+
 export function plural(n: Time, one: string, many = `${one}s`): string {
-  return `${n} ${Number(n) === 1 ? one : many}`;
+  return `${whole(n)} ${Number(n) === 1 ? one : many}`;
 }
 
 export function duration(seconds: Time | undefined): string {
@@ -50,7 +53,7 @@ export function temp(c: number): string {
 }
 
 function short(n: number): string {
-  return n < 10 ? n.toFixed(1) : String(Math.round(n));
+  return n < 10 ? n.toFixed(1) : whole(Math.round(n));
 }
 
 /** Writes dates in one way, made at its first use: that takes long, and a page that opens needs few. */

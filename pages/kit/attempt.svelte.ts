@@ -1,4 +1,5 @@
 import { refusalText, refuse } from "./floating/refusals";
+import { dismissAt } from "./floating/shown-refusal.svelte";
 
 /** How long an answer may take before its control shows a spinner. */
 const SPIN_AFTER = 120;
@@ -21,6 +22,7 @@ export class Attempt {
 
   /** A failure is said at the element `at`, unless that is no longer shown. */
   run(handler: () => unknown, at?: Element | null): void {
+    dismissAt(at);
     const result = handler();
     if (!thenable(result)) return;
     if (this.#out++ === 0) {

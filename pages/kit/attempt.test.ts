@@ -50,7 +50,7 @@ test("a failure is said at its control, while that is on the page", async () => 
   expect(shownRefusal.current).toEqual({ at: button, text: "No printer is free" });
 
   const stopped = new DOMException("The user aborted a request", "AbortError");
-  dismiss();
+  // The next try takes the words of the last away.
   attempt.run(after(10, stopped), button);
   await vi.advanceTimersByTimeAsync(10);
   expect(shownRefusal.current).toBeUndefined();

@@ -16,3 +16,8 @@ export const shownRefusal = new ShownRefusal();
 export function dismiss(): void {
   shownRefusal.current = undefined;
 }
+
+/** Takes away what was said at an element: it has been tried again since. */
+export function dismissAt(at: Element | null | undefined): void {
+  if (at && shownRefusal.current?.at === at) dismiss();
+}

@@ -1,5 +1,5 @@
 import { type Entry, RegistryState, type Revision } from "../../../protocol";
-import { dateTime, dims, plural, size } from "../../data/formats";
+import { dateTime, dims, plural, size, whole } from "../../data/formats";
 import { newerWords } from "../../prints/badges";
 import { onshapeVersion } from "../onshape-links";
 import { BY_NAME, fileWhere, onshapeWhere } from "./part-items";
@@ -86,6 +86,6 @@ function meshFacts(newest: Revision | undefined): PartFact[] {
   return [
     { label: "Size", value: dims(x, y, z) },
     { label: "Volume", value: `${(volume / 1000).toFixed(1)} cm³` },
-    { label: "Triangles", value: triangles.toLocaleString() },
+    { label: "Triangles", value: whole(triangles) },
   ];
 }

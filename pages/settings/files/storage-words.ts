@@ -25,7 +25,7 @@ export function usesOf({ uses }: StorageReport): PieSlice[] {
       label,
       value: Number(bytes),
       detail: bytes > 0n ? size(bytes) : "None",
-      sub: files > 0n ? `${files.toLocaleString()} ${files === 1n ? unit : `${unit}s`}` : undefined,
+      sub: files > 0n ? plural(files, unit) : undefined,
     };
   });
 }
