@@ -54,7 +54,8 @@ export function linesBefore(
     .sort((a, b) => b.at - a.at);
   const { page, rest } = pageOf(lines, limit || 60, ({ at }) => at);
   const events = page.map(({ at, kind, text, by = "", jobId = "" }) => ({
-    at: BigInt(at),
+    // Earlier versions wrote parts of milliseconds.
+    at: BigInt(Math.floor(at)),
     kind,
     by,
     text,

@@ -57,7 +57,7 @@ function atWork(run: Run, now: number, speed: number): Run {
   const done = run.done + (Math.max(0, now - run.at) / 1000) * speed;
   const end = endOf(run, stageOf(run));
   if (done < end) return { ...run, at: now, done };
-  return { ...run, at: run.at + ((end - run.done) / speed) * 1000, done: end };
+  return { ...run, at: Math.floor(run.at + ((end - run.done) / speed) * 1000), done: end };
 }
 
 /** The same for somebody who changes it at this moment. */
@@ -218,7 +218,7 @@ function followJob(quarn: Quarn, { status, current }: Printer, at: number): void
   if (!current || !job || !state) return;
   if (job.state === state && job.percent === current.percent) return;
   const { percent, layer, totalLayers } = current;
-  const startedAt = job.startedAt || BigInt(Math.round(at));
+  const startedAt = job.startedAt || BigInt(at);
   quarn.jobs.put({ ...job, state, percent, layer, totalLayers, startedAt });
 }
 
@@ -229,7 +229,7 @@ export function plateMark(
   by: string,
   text = "",
 ): PlateMark {
-  return create(PlateMarkSchema, { clear, how, by, at: BigInt(Math.round(at)), note: text });
+  return create(PlateMarkSchema, { clear, how, by, at: BigInt(at), note: text });
 }
 
 type Ended = JobState.SUCCEEDED | JobState.FAILED | JobState.CANCELED;
@@ -256,7 +256,7 @@ export function end(
     quarn.printers.put(next);
     if (next !== left) noteState(quarn, next, run.jobId, at);
     const job = quarn.jobs.get(run.jobId);
-    const over = { state, endedBy, failure, endedAt: BigInt(Math.round(at)) };
+    const over = { state, endedBy, failure, endedAt: BigInt(at) };
     if (job) quarn.jobs.put(jobAfter({ ...job, ...over }, next));
     withdrawQuestions(quarn, machine.id);
   });

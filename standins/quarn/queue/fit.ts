@@ -134,7 +134,10 @@ export function whyNone(printers: Printer[], bed: Bed): string {
   const first = ORDER.map((one) => obstacles.find(({ obstacle }) => obstacle === one)).find(
     Boolean,
   );
-  if (!first?.obstacle) return target.model ? `There is no ${target.model}` : "There is no printer";
+  if (!first?.obstacle) {
+    if (target.printerIds.length) return "Every printer chosen for it was removed";
+    return target.model ? `There is no ${target.model}` : "There is no printer";
+  }
   if (printers.length === 1) return `${first.printer.name} ${ONE[first.obstacle]}`;
   const missing = filamentsOf(bed).find(
     (needed) => !printers.some(({ trays }) => trays.some(holds(needed))),

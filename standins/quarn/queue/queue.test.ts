@@ -144,6 +144,8 @@ test("a plate is what it was, until a person or a print changes it", async () =>
   quarn.clock.speed = 3600;
   await vi.advanceTimersByTimeAsync(5000);
   expect(states()).toEqual(["CANCELED", "SUCCEEDED"]);
+  const { events } = await printers.listPrinterEvents({ printerId: id });
+  expect(events[0]?.text).toBe("finished: Hooks");
   const { plateMark, trays } = rowan() ?? {};
   await printers.setBroken({ printerId: id, broken: true, note: "The fan is stuck" });
   await printers.removePrinter({ id });
