@@ -24,8 +24,8 @@ export const COLUMNS: readonly Column[] = [
 
 /** What dates become where even one column leaves too little room for the names. */
 const SHORT: Partial<Record<ColumnKey, Column>> = {
-  changed: { key: "changed", heading: "Modified", width: 80, short: true },
-  added: { key: "added", heading: "Added", width: 80, short: true },
+  changed: { key: "changed", heading: "Modified", width: 88, short: true },
+  added: { key: "added", heading: "Added", width: 88, short: true },
 };
 
 /** Pixels between two columns. */
