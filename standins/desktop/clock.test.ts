@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MovableClock } from "./clock";
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date", "performance"] });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -38,4 +38,14 @@ test("what becomes due on the way runs in its order, also what it sets going", a
   expect(ran).toHaveLength(4);
   vi.advanceTimersByTime(1);
   expect(ran.at(-1)).toEqual(["after", 7]);
+});
+
+test("a clock that is set neither hurries nor holds up what waits", () => {
+  const ran = vi.fn();
+  new MovableClock().setInterval(ran, 1000);
+  for (const hours of [1, -2]) {
+    vi.setSystemTime(Date.now() + hours * HOUR);
+    vi.advanceTimersByTime(1000);
+  }
+  expect(ran).toHaveBeenCalledTimes(2);
 });

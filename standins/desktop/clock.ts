@@ -14,6 +14,8 @@ export class MovableClock implements Clock {
   private readonly waiting = new Set<Waiting>();
 
   now = (): number => Date.now() + this.ahead;
+  /** Waits go by this, as the system's own do: it runs on evenly when the time of day is set. */
+  private elapsed = (): number => performance.now() + this.ahead;
 
   setTimeout = (run: () => void, ms: number): Timer => this.wait(run, ms, undefined);
   setInterval = (run: () => void, ms: number): Timer => this.wait(run, ms, Math.max(ms, 1));
@@ -27,7 +29,7 @@ export class MovableClock implements Clock {
 
   private wait(run: () => void, ms: number, every: number | undefined): Timer {
     const timer: Waiting = {
-      due: this.now() + ms,
+      due: this.elapsed() + ms,
       every,
       run,
       real: undefined,
@@ -45,9 +47,9 @@ export class MovableClock implements Clock {
   private arm(timer: Waiting): void {
     clearTimeout(timer.real);
     // Node's timers hold 31 bits; a longer wait is looked at again then.
-    const ms = Math.min(Math.max(timer.due - this.now(), 0), 2 ** 31 - 1);
+    const ms = Math.min(Math.max(timer.due - this.elapsed(), 0), 2 ** 31 - 1);
     timer.real = setTimeout(() => {
-      if (timer.due > this.now()) this.arm(timer);
+      if (timer.due > this.elapsed()) this.arm(timer);
       else this.fire(timer);
     }, ms);
     if (!timer.held) timer.real.unref();
@@ -65,16 +67,16 @@ export class MovableClock implements Clock {
   }
 
   async advance(ms: number): Promise<void> {
-    const until = this.now() + ms;
+    const until = this.elapsed() + ms;
     for (;;) {
       const [next] = [...this.waiting].sort((a, b) => a.due - b.due);
       if (!next || next.due > until) break;
-      this.ahead += Math.max(next.due - this.now(), 0);
+      this.ahead += Math.max(next.due - this.elapsed(), 0);
       this.fire(next);
       // What the timer set going may set timers of its own.
       await new Promise((done) => setImmediate(done));
     }
-    this.ahead += Math.max(until - this.now(), 0);
+    this.ahead += Math.max(until - this.elapsed(), 0);
     for (const timer of this.waiting) this.arm(timer);
   }
 }
