@@ -29,6 +29,7 @@ vi.mock("./updates", () => ({
   updateState: () => desk,
   checkForUpdates: () => desk.checks++,
   installAsked: () => desk.installed++,
+  allowAnotherTry: () => {},
   setFleetGate: (gate: typeof desk.gate) => Object.assign(desk, { gate }),
   beforeInstall: (leaving: typeof desk.leaving) => Object.assign(desk, { leaving }),
   onReady: (downloaded: typeof desk.downloaded) => Object.assign(desk, { downloaded }),

@@ -6,6 +6,7 @@ import { config } from "./config";
 import { transport } from "./forwarding/transport";
 import { clock, type Timer } from "./surroundings";
 import {
+  allowAnotherTry,
   beforeInstall,
   checkForUpdates,
   installAsked,
@@ -148,6 +149,7 @@ async function waitsForOthers(now: typeof fleet, { operationId, requestedAt }: C
 export async function requestQuarnUpdate(): Promise<void> {
   const now = fleet;
   await clients.requestClientUpdate({ operationId: randomUUID() });
+  allowAnotherTry();
   now.asked = true;
   await heartbeat();
 }

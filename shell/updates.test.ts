@@ -138,4 +138,7 @@ test("without an installation the next start knows of none", async () => {
   await vi.advanceTimersByTimeAsync(MINUTE);
   await updates.installUpdate();
   expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+  // Who asks for it again is told that it comes.
+  await updates.updateNow();
+  expect(updater.quitAndInstall).toHaveBeenCalledTimes(2);
 });

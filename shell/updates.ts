@@ -35,7 +35,7 @@ const now = {
   /** The person wants the newest version as soon as it is there. */
   asked: false,
   installing: false,
-  /** An installation that failed is not tried again in this run. */
+  /** An installation that failed is not tried again in this run, unless somebody asks for it. */
   tried: false,
 };
 
@@ -112,8 +112,6 @@ function failed(error: unknown) {
   now.asked = false;
   if (now.installing) {
     now.installing = false;
-    // Whoever did not give the password may ask for the update again.
-    now.tried = !updateAsksPassword();
     others.moment?.staying().catch(() => {});
   }
   change({ checking: false, error: messageOf(error) });
@@ -163,9 +161,15 @@ export async function installUpdate(): Promise<void> {
   }
 }
 
+/** Whoever asks for an update may have mended what the last installation failed on. */
+export function allowAnotherTry() {
+  now.tried = now.installing;
+}
+
 /** Gets the newest version and restarts into it; one that is there already, now. */
 export async function updateNow(): Promise<void> {
   if (!installed()) return;
+  allowAnotherTry();
   now.asked = true;
   void checkForUpdates();
   await installAsked();
