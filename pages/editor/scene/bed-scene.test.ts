@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { Vector3 } from "three";
+import { Box3, type Mesh, type MeshStandardMaterial, Vector3 } from "three";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Picture } from "../../view3d/context";
 import { PRESETS } from "../../view3d/view-presets";
@@ -189,6 +189,11 @@ test("a click lays a part on its face; a drag from there only turns the view", a
   await open(plate("A", part("table", 50, 50)));
   at.scene.setMode("lay");
   const front = at.seen("table", 5, 0, 5);
+  at.hover(at.seen("table", 20, 10, 12));
+  at.hover(front);
+  const lit = new Box3().setFromObject(at.meshOf("table").children.at(-1) as Mesh);
+  // The front alone, and no longer the top.
+  expect([lit.min.y, lit.max.y].map(Math.round)).toEqual([50, 50]);
   at.press(front);
   at.move(at.seen("table", 25, 0, 11));
   at.release(front);
@@ -308,6 +313,8 @@ test("whatever the check goes by asks for a new one, and nothing else does", asy
     return at.told.check.mock.calls.length;
   };
   expect(asks(plate("A", first, { ...second, color: "#ffffff" }))).toBe(1);
+  const { color } = at.meshOf("cube2").material as MeshStandardMaterial;
+  expect(color.getHexString()).toBe("ffffff");
   expect(asks(plate("A", ...items))).toBe(1);
   expect(asks(closer)).toBe(1);
   expect(asks({ ...closer, items: [first, { ...second, threshold: 50 }] })).toBe(0);

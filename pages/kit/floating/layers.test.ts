@@ -153,4 +153,13 @@ test("Tab goes round in a sheet, and the focus returns to where it was", () => {
   expect(key("Tab", last, { shiftKey: true }).defaultPrevented).toBe(false);
   key("Escape", last);
   expect(document.activeElement).toBe(field);
+
+  // Whoever types elsewhere by then goes on there.
+  show("popover", "popover");
+  const other = document.createElement("input");
+  document.body.append(other);
+  other.focus();
+  key("Escape", other);
+  expect(open).toEqual([]);
+  expect(document.activeElement).toBe(other);
 });

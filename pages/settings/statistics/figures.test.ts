@@ -5,6 +5,7 @@ import { brief, share, span, weight } from "./figure-words";
 import { groups, median, totals } from "./figures";
 import { buckets, columnsOf, overTime } from "./over-time";
 import { cellsOf, columnsFor, linesOf } from "./printer-lines";
+import { busyTrend } from "./share-lines";
 import { summaryOf } from "./summary";
 import { colorUses, errorRows, lengthBins, materialUses, weekGrid } from "./tallies";
 import { kindsIn, timeRows } from "./time-split";
@@ -20,7 +21,7 @@ const busy = stats({
   printerId: "a",
   printerName: "Alder",
   time: { printingMs: 6_000_000n, readyMs: 2_000_000n, unrecordedMs: 9_000_000n },
-  timeByDay: [{ printingMs: 3n, readyMs: 1n }, { unrecordedMs: 5n }],
+  timeByDay: [{ printingMs: 10_800_000n, readyMs: 3_600_000n }, { unrecordedMs: 5n }],
   outcomesByDay: [{ finished: 1, failed: 1 }],
   finished: 3,
   failed: 1,
@@ -74,15 +75,19 @@ test("what was not there is none, and what came to nothing is 0", () => {
   const said = Object.fromEntries(summaryOf(nothing).flat());
   expect(said).toMatchObject({ Busy: "None", "Prints finished": "0", "Success rate": "None" });
   expect(Object.fromEntries(summaryOf(totals([busy])).flat())).toMatchObject({
+    "Printing time": "1 h 40 min",
     "Plates waited": "2 s to be cleared",
     "Queue wait": "None",
   });
   const failed = summaryOf(totals([stats({ failed: 1 })]));
   expect(Object.fromEntries(failed.flat())["Success rate"]).toBe("0%");
 
-  const [first, second] = overTime([busy], buckets(daysOf(2)));
+  const stretches = overTime([busy], buckets(daysOf(2)));
+  const [first, second] = stretches;
   expect(first).toMatchObject({ busy: 0.75, success: 0.5, ended: 2 });
   expect(second).toMatchObject({ busy: null, success: null, recorded: 0 });
+  const told = busyTrend("Alder", totals([busy]), stretches).reading(0);
+  expect(told[1]).toEqual({ value: "3 h", name: "printing of 4 h recorded" });
 
   const [, blank] = linesOf([busy, stats({ printerName: "New" })]).map(cellsOf);
   expect(Object.values(blank ?? {}).filter(Boolean)).toEqual(["New", "0"]);

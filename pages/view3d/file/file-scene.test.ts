@@ -1,9 +1,15 @@
+// @vitest-environment jsdom
+import { flushSync, mount, unmount } from "svelte";
 import { Box3, Group, type Mesh, Scene, Vector3 } from "three";
 import { beforeEach, expect, test, vi } from "vitest";
 import { read } from "../../../geometry/part-mesh";
 import { block, stlOf } from "../../../geometry/test-stl";
+import FileView from "../FileView.svelte";
 import type { Viewer } from "../viewer";
 import { FileScene } from "./file-scene";
+
+const letGo = vi.hoisted(() => vi.fn());
+vi.mock("../context", () => ({ openContext: () => ({ use: () => letGo, draw() {} }) }));
 
 /** A view whose camera only adds up how far it was moved. */
 class FakeView {
@@ -65,4 +71,12 @@ test("without a part there is nothing to pick or to frame", () => {
   expect(view.shows()).toBeInstanceOf(Box3);
   scene.setPart(undefined);
   expect([view.parts(), view.shows()]).toEqual([[], undefined]);
+});
+
+test("a file that is left leaves no view behind", () => {
+  const page = mount(FileView, { target: document.body, props: { part, retry() {} } });
+  flushSync();
+  expect(letGo).not.toHaveBeenCalled();
+  unmount(page);
+  expect(letGo).toHaveBeenCalledOnce();
 });
