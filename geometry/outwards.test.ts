@@ -37,3 +37,10 @@ test.each<[string, read: Triangles, is?: Triangles]>([
   const turned = outwards(corners(triangles));
   expect(facesOf(turned).normals).toEqual(facesOf(corners(is)).normals);
 });
+
+test("a hundred thousand loose triangles are left alone, and hold up nobody for minutes", () => {
+  const anywhere = (i: number) => (Math.imul(i * i, 0x9e3779b1) >>> 16) / 100;
+  const loose = Float32Array.from({ length: 900_000 }, (_, i) => anywhere(i));
+  const bytesOf = ({ buffer }: Float32Array) => Buffer.from(buffer as ArrayBuffer);
+  expect(bytesOf(outwards(loose.slice())).equals(bytesOf(loose))).toBe(true);
+});

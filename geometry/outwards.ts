@@ -10,20 +10,20 @@ export function outwards(corners: Float32Array): Float32Array {
   if (looksOut(corners)) return corners;
   const { shells, odd } = shellsOf(corners);
   const seen: { shell: Shell; sign: number; turned: boolean }[] = [];
+  let isAnyTurned = false;
   // Those around others come first.
   shells.sort((a, b) => Math.abs(b.volume) - Math.abs(a.volume));
   for (const shell of shells) {
     if (shell.volume === 0) continue;
     const own = Math.sign(shell.volume);
     const corner = 9 * (shell.triangles[0] as number);
-    const around =
-      own < 0 || seen.some(({ turned }) => turned)
-        ? seen.filter((other) => isInside(corners, other.shell, corner))
-        : [];
+    const around: typeof seen =
+      own < 0 || isAnyTurned ? seen.filter((other) => isInside(corners, other.shell, corner)) : [];
     // What was turned over took all that lies in it along.
     const sign = around.reduce((sign, { turned }) => (turned ? -sign : sign), own);
     // Looking inwards, it is the wall of a hollow if there is a solid around it.
     const turned = sign < 0 && around.reduce((sum, other) => sum + other.sign, 0) <= 0;
+    isAnyTurned ||= turned;
     const now = turned ? 1 : sign;
     seen.push({ shell, sign: now, turned });
     for (const triangle of shell.triangles)

@@ -12,6 +12,9 @@ export interface Shell {
 /** In mm: what is thinner on the whole has no inside. */
 const THIN = 1e-3;
 
+/** Fewer triangles enclose nothing. */
+const LEAST = 4;
+
 const NONE = -1;
 const UNSEEN = 2;
 
@@ -45,8 +48,8 @@ export function shellsOf(corners: Float32Array): { shells: Shell[]; odd: Uint8Ar
     }
     if (2 * odds > triangles.length)
       for (const triangle of triangles) odd[triangle] = 1 - (odd[triangle] as number);
-    shells.push({ triangles, ...measured(corners, triangles, odd) });
-    if (twisted) (shells.at(-1) as Shell).volume = 0;
+    if (!twisted && triangles.length >= LEAST)
+      shells.push({ triangles, ...measured(corners, triangles, odd) });
   }
   return { shells, odd };
 }
@@ -108,10 +111,12 @@ function measured(corners: Float32Array, triangles: readonly number[], odd: Uint
 /** Whether the corner that begins at place `at` of the corners lies in a shell. */
 export function isInside(corners: Float32Array, shell: Shell, at: number): boolean {
   const { low, high, triangles } = shell;
-  const point = corners.subarray(at, at + 3);
-  if (point.some((mm, axis) => mm < (low[axis] as number) || mm > (high[axis] as number)))
-    return false;
-  const [px = 0, py = 0, z = 0] = point;
+  const px = corners[at] as number;
+  const py = corners[at + 1] as number;
+  const z = corners[at + 2] as number;
+  // Asked of each pair of shells, of which there may be thousands.
+  if (px < (low[0] as number) || py < (low[1] as number) || z < (low[2] as number)) return false;
+  if (px > (high[0] as number) || py > (high[1] as number) || z > (high[2] as number)) return false;
   // Moved a little, so that it lies under no edge between two triangles.
   const [x, y] = [px + 0.00137, py + 0.00241];
   let above = 0;
