@@ -4,13 +4,12 @@ import { serveExtension } from "./browser-extension";
 import { callAny, listPrinters, listQueue } from "./command-line";
 import { drawDemonstration } from "./draw";
 import { host } from "./host";
-import { READ, readForOther } from "./library/reader-process";
 import { workWith } from "./own-program";
 import { find, join } from "./pairing/find";
 import { sentenceOf, unkept } from "./refusals";
 import { isSeed } from "./seeds";
-import { WORK, workForOther } from "./threads";
 import { VERSION } from "./version";
+import { FOR_OTHER } from "./work-for-other";
 
 const HELP = `quarn ${VERSION}
 
@@ -70,8 +69,7 @@ const MODES: Record<string, (args: string[]) => Promise<void>> = {
   queue: listQueue,
   call: callAny,
   draw: drawDemonstration,
-  [WORK]: workForOther,
-  [READ]: readForOther,
+  ...FOR_OTHER,
 };
 
 async function main([mode = "", ...args]: string[]): Promise<void> {
