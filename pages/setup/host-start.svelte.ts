@@ -13,12 +13,16 @@ export class HostStart {
   constructor() {
     $effect(() => {
       if (!computer().hosting) return;
+      let here = true;
       const ask = async () => {
         this.trouble = await window.quarn.hostTrouble().catch(() => "");
-        timer = setTimeout(ask, AGAIN);
+        if (here) timer = setTimeout(ask, AGAIN);
       };
       let timer = setTimeout(ask, PATIENCE);
-      return () => clearTimeout(timer);
+      return () => {
+        here = false;
+        clearTimeout(timer);
+      };
     });
   }
 
