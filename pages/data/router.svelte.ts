@@ -53,6 +53,12 @@ export class Router {
     this.#change({ path });
   }
 
+  /** Goes where a query asks something of the page; one that is shown already takes no step for it. */
+  ask(path: string): void {
+    if (path.split("?")[0] === this.path) this.replace(path);
+    else this.go(path);
+  }
+
   back(): void {
     if (!this.canBack) return;
     this.keep();

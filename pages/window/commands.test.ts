@@ -44,6 +44,13 @@ test("nothing changes behind a file that is in front", () => {
   expect(opened.shown).not.toBe(HOME);
 });
 
+test("what is asked of the page in front is no step", () => {
+  for (const route of ["/queue", "/printers", "/printers?add=1"] as const) obey(route);
+  expect(router.query.get("add")).toBe("1");
+  obey(":back");
+  expect(router.path).toBe("/queue");
+});
+
 test("closing takes the shown file first, then the window", () => {
   opened.open(["/a.stl"]);
   obey(":close-tab");

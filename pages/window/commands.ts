@@ -62,6 +62,6 @@ export function obey(to: Navigation): void {
   if (to in COMMANDS) COMMANDS[to as keyof typeof COMMANDS]();
   else if (to.startsWith("/")) {
     inFront();
-    router.go(to);
+    router.ask(to);
   }
 }
