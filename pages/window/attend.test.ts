@@ -15,11 +15,16 @@ test("the server is told of somebody at the window, until nothing is touched for
   document.body.dispatchEvent(new Event("wheel", { bubbles: true }));
   await vi.advanceTimersByTimeAsync(30_000);
   expect(told).toHaveBeenCalledTimes(5);
+  // Whoever sets the clock back is not there for longer because of it.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(told).toHaveBeenCalledTimes(7);
+  document.body.dispatchEvent(new Event("wheel", { bubbles: true }));
   focused.mockReturnValue(false);
   await vi.advanceTimersByTimeAsync(30_000);
   focused.mockReturnValue(true);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(told).toHaveBeenCalledTimes(5);
+  expect(told).toHaveBeenCalledTimes(7);
   vi.useRealTimers();
 });

@@ -7,15 +7,15 @@ const IDLE = 120_000;
 
 /** Tells the server while somebody uses this window; call what it gives back to stop. */
 export function attend(): () => void {
-  let used = Date.now();
+  let used = performance.now();
   const report = async () => {
     await firstDrawing();
-    if (document.hasFocus() && Date.now() - used < IDLE) inbox.attend({}).catch(() => {});
+    if (document.hasFocus() && performance.now() - used < IDLE) inbox.attend({}).catch(() => {});
   };
   const touched = new AbortController();
   for (const event of ["pointermove", "pointerdown", "keydown", "wheel"]) {
     const use = () => {
-      used = Date.now();
+      used = performance.now();
     };
     addEventListener(event, use, { capture: true, passive: true, signal: touched.signal });
   }

@@ -41,6 +41,7 @@ test("all leave after their time, the counted ones too, and start again when the
   pointer("pointerenter");
   expect(after(20_000)).toHaveLength(5);
   pointer("pointerleave");
+  vi.setSystemTime(Date.now() - 3_600_000);
   expect(after(5900)).toHaveLength(5);
   expect(after(100)).toEqual([]);
 });
