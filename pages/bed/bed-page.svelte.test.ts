@@ -137,10 +137,10 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   refusal = "There is no room left";
   router.go("/bed/new?folder=G");
   await go("new");
-  expect(page.newBed.problem).toBe(refusal);
+  expect(page.newBed.making.refusal).toBe(refusal);
   refusal = "";
   await go("new");
-  expect(page.newBed.problem).toBe("");
+  expect(page.newBed.making.refusal).toBe("");
 
   made.pop()?.();
   await pass();

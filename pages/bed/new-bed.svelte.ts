@@ -2,9 +2,9 @@ import { create } from "@bufbuild/protobuf";
 import { type Bed, BedSchema } from "../../protocol";
 import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
-import { message } from "../data/formats";
 import { router } from "../data/router.svelte";
 import { editorFor } from "../editor/editors";
+import { Command } from "../kit/command.svelte";
 import { refusedHere } from "../kit/floating/refused-here";
 import { showOnshape } from "../library/onshape-links";
 import { live } from "../server/live.svelte";
@@ -14,20 +14,16 @@ const isNewBed = () => router.parts.join("/") === "bed/new";
 
 /** Makes the bed that /bed/new asks for, and leads on to it. */
 export class NewBed {
-  /** Why the last one could not be made. */
-  problem = $state("");
+  readonly making = new Command();
   /** The one made last. */
   made = "";
-  #making = false;
   /** The same as the server made it: while nobody has done anything on it, it serves the next as well. */
   #fresh: Bed | undefined;
 
   /** Called at every arrival; one that comes while a bed is being made gets that one. */
   async make(): Promise<void> {
-    if (this.#making) return;
-    this.#making = true;
-    this.problem = "";
-    try {
+    if (this.making.busy) return;
+    await this.making.run(async () => {
       // Another link may have asked for another bed meanwhile.
       for (let path = ""; isNewBed() && path !== router.path; ) {
         path = router.path;
@@ -35,11 +31,7 @@ export class NewBed {
         this.made = id;
         if (router.path === path) router.replace(`/bed/${id}`);
       }
-    } catch (failure) {
-      this.problem = message(failure);
-    } finally {
-      this.#making = false;
-    }
+    });
   }
 
   /** A bed in the folder, and with the part, that a route names. */

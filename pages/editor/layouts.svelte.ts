@@ -28,7 +28,7 @@ export class Layouts {
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
   /** Why parts without a place could not be given one the last time; empty when they were. */
-  failure = $state("");
+  problem = $state("");
   #again: ReturnType<typeof setTimeout> | undefined;
   /** The plates whose meshes the engine was last told of. */
   #warmed: Bed[] = [];
@@ -64,9 +64,9 @@ export class Layouts {
     clearTimeout(this.#again);
     try {
       await this.#placeLoose();
-      this.failure = "";
+      this.problem = "";
     } catch (failure) {
-      this.failure = message(failure);
+      this.problem = message(failure);
       this.#again = setTimeout(() => this.placeLoose(), AGAIN_MS);
     }
   }

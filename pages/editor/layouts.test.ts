@@ -170,11 +170,11 @@ test("parts are brought in, and put on also when others fail or the engine does"
   await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
   const last = () => document.plates[0]?.items.at(-1)?.placement?.x;
-  expect([last(), editor.layouts.failure]).toEqual([undefined, broken.message]);
+  expect([last(), editor.layouts.problem]).toEqual([undefined, broken.message]);
   // It gets its place as soon as the engine works again.
   pace.wait = async () => {};
   await pass(5000);
-  expect([last(), editor.layouts.failure]).toEqual([30, ""]);
+  expect([last(), editor.layouts.problem]).toEqual([30, ""]);
 
   const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
   editor.incoming.coming[0]?.cancel();

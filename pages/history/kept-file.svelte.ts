@@ -1,4 +1,4 @@
-import { message } from "../data/formats";
+import { Command } from "../kit/command.svelte";
 import { settings } from "../server/transport";
 import { copyable, keptMenu, reveal } from "./file-place";
 
@@ -13,11 +13,9 @@ interface Kept {
 
 /** What a person does with a file that the server keeps. */
 export class KeptFileDeeds {
-  saving = $state(false);
+  readonly saving = new Command();
   /** Where the last one was saved. */
   saved = $state("");
-  /** Why the last one could not be. */
-  error = $state("");
 
   readonly #file: () => Kept;
   #asked = 0;
@@ -27,19 +25,13 @@ export class KeptFileDeeds {
   }
 
   async download(file = this.#file()): Promise<void> {
-    if (this.saving) return;
-    this.saving = true;
+    if (this.saving.busy) return;
     this.saved = "";
-    this.error = "";
-    try {
+    await this.saving.run(async () => {
       const { path, error } = await window.quarn.saveBlob(file.sha, file.name);
-      if (error) this.error = error;
-      else this.saved = path;
-    } catch (failure) {
-      this.error = message(failure);
-    } finally {
-      this.saving = false;
-    }
+      if (error) throw new Error(error);
+      this.saved = path;
+    });
   }
 
   /** Lets the person choose from the system's own menu, for the file as it is shown now. */

@@ -85,9 +85,9 @@ test("an older page of another list comes too late, and a failed one can be aske
   const failed = older.more();
   answer(Promise.reject(new Error("no luck")));
   await failed;
-  expect([older.refusal, older.loading]).toEqual(["no luck", false]);
+  expect([older.problem, older.loading]).toEqual(["no luck", false]);
   await read();
-  expect([older.refusal, ...older.items]).toEqual(["", 6, 5, 4]);
+  expect([older.problem, ...older.items]).toEqual(["", 6, 5, 4]);
 });
 
 test("who comes back to a list finds it read as far as it was", async () => {

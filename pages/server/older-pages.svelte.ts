@@ -51,7 +51,7 @@ function pushedOut<T>(
 export class OlderPages<T> {
   loading = $state(false);
   /** Why the last older page could not be read. */
-  refusal = $state("");
+  problem = $state("");
 
   /** All that has been read beyond the first page; none before anything was asked for. */
   #older = $state.raw<Page<T>>();
@@ -132,7 +132,7 @@ export class OlderPages<T> {
     if (this.loading || next === 0n) return;
     const life = this.#life;
     this.loading = true;
-    this.refusal = "";
+    this.problem = "";
     // From now on, what the first page pushes out is kept.
     this.#older ??= { items: [], next };
     try {
@@ -140,7 +140,7 @@ export class OlderPages<T> {
       if (life === this.#life)
         this.#older = { items: [...this.items, ...page.items], next: page.next };
     } catch (error) {
-      if (life === this.#life) this.refusal = message(error);
+      if (life === this.#life) this.problem = message(error);
     }
     if (life === this.#life) this.loading = false;
   }
@@ -156,6 +156,6 @@ export class OlderPages<T> {
     this.#life++;
     this.#older = undefined;
     this.loading = false;
-    this.refusal = "";
+    this.problem = "";
   }
 }

@@ -21,7 +21,7 @@ test("an answer that comes once nobody waits any more is followed by no other qu
   await vi.advanceTimersByTimeAsync(4000);
   answers[0]?.("No room left.");
   await vi.advanceTimersByTimeAsync(2000);
-  expect([answers.length, start?.trouble]).toEqual([2, "No room left."]);
+  expect([answers.length, start?.problem]).toEqual([2, "No room left."]);
   leave();
   answers[1]?.("");
   await vi.advanceTimersByTimeAsync(60_000);

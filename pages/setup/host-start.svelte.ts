@@ -7,7 +7,7 @@ const AGAIN = 2000;
 /** The start of this computer's own quarn, as whoever waits for it sees it. */
 export class HostStart {
   /** Why it does not run; empty while it may only be slow. */
-  trouble = $state("");
+  problem = $state("");
 
   /** Called while a component is being built: asks for as long as that is shown. */
   constructor() {
@@ -15,7 +15,7 @@ export class HostStart {
       if (!computer().hosting) return;
       let here = true;
       const ask = async () => {
-        this.trouble = await window.quarn.hostTrouble().catch(() => "");
+        this.problem = await window.quarn.hostTrouble().catch(() => "");
         if (here) timer = setTimeout(ask, AGAIN);
       };
       let timer = setTimeout(ask, PATIENCE);

@@ -245,7 +245,7 @@ export class BedDocument {
 
   /** Why the plates could not be read or laid out the last time. */
   get error(): string {
-    return this.#reading.error;
+    return this.#reading.problem;
   }
 
   /** Reads the plates again; while changes are on their way, once they are saved. */
@@ -254,7 +254,7 @@ export class BedDocument {
     try {
       await this.#follows.loaded();
     } catch (failure) {
-      this.#reading.error = message(failure);
+      this.#reading.problem = message(failure);
     }
   }
 

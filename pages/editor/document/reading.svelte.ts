@@ -6,7 +6,7 @@ import type { Saving } from "./saving.svelte";
 /** Reads a document's plates from the server, and never over a change that is on its way there. */
 export class Reading {
   /** Why the last one failed. */
-  error = $state("");
+  problem = $state("");
   /** What was read last was let go, for changes were on their way. */
   waits = false;
   readonly #plates: EditedPlates;
@@ -41,11 +41,11 @@ export class Reading {
           // Asked before a save and answered after it, this would take the save back.
           else this.#again = true;
         });
-        this.error = "";
+        this.problem = "";
         // The server is there again: what is not saved need not wait for its next try.
         if (saving.unheard) saving.save();
       } catch (failure) {
-        this.error = message(failure);
+        this.problem = message(failure);
       }
     }
   }

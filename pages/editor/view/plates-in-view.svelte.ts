@@ -43,7 +43,7 @@ export class PlatesInView {
   hint = $state.raw<SceneHint>();
   labels = $state.raw<PlateLabel[]>([]);
   /** Why nothing can be drawn. */
-  failure = $state("");
+  problem = $state("");
   /** The brush's radius in mm. */
   brush = $state(3);
   scene = $state.raw<BedScene>();
@@ -116,7 +116,7 @@ export class PlatesInView {
         scene.dispose();
       };
     } catch (failure) {
-      this.failure = message(failure);
+      this.problem = message(failure);
       return undefined;
     }
   };

@@ -3,6 +3,7 @@ import { message, plural, reasonFor } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { editorFor } from "../../editor/editors";
 import { sendPart } from "../../incoming/asked-parts";
+import { Command } from "../../kit/command.svelte";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
 import { live } from "../../server/live.svelte";
@@ -14,8 +15,8 @@ import { movesOut } from "./moves-out";
 
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
-  /** Why the last change failed. */
-  error = $state("");
+  /** The last change to them. */
+  readonly last = new Command();
   /** Which beds were not queued, and why. */
   note = $state("");
   /** Beds are being queued. */
@@ -32,7 +33,7 @@ export class BedDeeds {
   async queue(items: readonly FileItem[], ready: boolean): Promise<void> {
     if (this.busy) return;
     const { ids, notes } = this.#list.toQueue(items);
-    this.error = "";
+    this.last.forget();
     this.note = notes.length > 0 ? `Not queued yet: ${notes.join("; ")}` : "";
     const [only = "", ...others] = ids;
     if (!only) return;
@@ -74,15 +75,9 @@ export class BedDeeds {
    * @param only the beds it changes, where it changes nothing else
    */
   async #act(change: () => Promise<unknown>, only: readonly string[] = []): Promise<boolean> {
-    this.error = "";
-    try {
-      await change();
-    } catch (refusal) {
-      this.error = message(refusal);
-      return false;
-    }
-    await live.refreshBeds(only);
-    return true;
+    const done = await this.last.run(change);
+    if (done) await live.refreshBeds(only);
+    return done;
   }
 
   async newFolder(parent: string, name: string): Promise<string | undefined> {
@@ -130,16 +125,17 @@ export class BedDeeds {
     const paths = await window.quarn.pickFiles("project");
     if (paths.length === 0) return;
     const folderId = folderOf(this.#list.shown.folder);
-    this.error = "";
     this.note = "";
-    for (const path of paths) {
-      this.importing = path.split(/[/\\]/).at(-1) ?? path;
-      try {
-        await this.#import(path, folderId, paths.length === 1);
-      } catch (failure) {
-        this.error = reasonFor(this.importing, message(failure));
+    await this.last.run(async () => {
+      let why = "";
+      for (const path of paths) {
+        this.importing = path.split(/[/\\]/).at(-1) ?? path;
+        await this.#import(path, folderId, paths.length === 1).catch((failure) => {
+          why = reasonFor(this.importing, message(failure));
+        });
       }
-    }
+      if (why) throw new Error(why);
+    });
     this.importing = "";
   }
 

@@ -247,7 +247,7 @@ test("only what was added is no longer ticked", async () => {
     parts.picks.setCount(nose, "7");
     take = async () => ending();
     await parts.add();
-    return [ticked(), parts.error, parts.picks.count(nose)];
+    return [ticked(), parts.adding.refusal, parts.picks.count(nose)];
   };
   const fails = (failure: Error) => () => {
     throw failure;

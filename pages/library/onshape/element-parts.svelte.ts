@@ -1,9 +1,9 @@
 import { untrack } from "svelte";
 import { SvelteSet } from "svelte/reactivity";
 import { ElementType } from "../../../protocol";
-import { message } from "../../data/formats";
 import { Cancelled, SomeFailed } from "../../incoming/bringing.svelte";
 import type { PartsTarget } from "../../incoming/parts-target";
+import { Command } from "../../kit/command.svelte";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
@@ -70,8 +70,7 @@ export class ElementParts {
   readonly total = $derived(this.chosen.reduce((sum, card) => sum + this.picks.count(card), 0));
   /** The filters whose parts are no longer shut away. */
   readonly opened = new SvelteSet<string>();
-  adding = $state(false);
-  error = $state("");
+  readonly adding = new Command();
 
   constructor(browser: OnshapeBrowser, to: () => PartsTarget) {
     this.#browser = browser;
@@ -81,7 +80,7 @@ export class ElementParts {
       void opened;
       untrack(() => {
         this.picks = new Picks(to().counts);
-        this.error = "";
+        this.adding.forget();
       });
     });
     $effect(() => () => {
@@ -97,7 +96,7 @@ export class ElementParts {
     const { picks } = this;
     const { place, branch, element } = this.#browser;
     const chosen = this.chosen.map((card) => ({ card, way: picks.way(card) }));
-    if (chosen.length === 0 || this.adding || !place.doc || !branch || !element) return;
+    if (chosen.length === 0 || this.adding.busy || !place.doc || !branch || !element) return;
     const name = this.#browser.document.data?.document?.name || place.doc.name;
     const open = { document: { id: place.doc.id, name }, branch, name: element.name };
     const parts = chosen.map(({ card, way }) => ({
@@ -109,27 +108,22 @@ export class ElementParts {
       for (const [i, { card, way }] of chosen.entries())
         if (!failed.includes(i)) picks.added(card, way);
     };
-    this.adding = true;
-    this.error = "";
-    try {
-      await this.#to().addOnshape(parts);
-      added([]);
-    } catch (failure) {
-      if (failure instanceof Cancelled) return;
-      if (this.#gone) refusedHere(failure);
-      if (failure instanceof SomeFailed) added(failure.failed);
-      if (failure instanceof SomeFailed && this.#to().offersAgain) {
+    await this.adding.run(async () => {
+      try {
+        await this.#to().addOnshape(parts);
+        added([]);
+      } catch (failure) {
+        if (failure instanceof Cancelled) return;
+        if (this.#gone) refusedHere(failure);
+        if (failure instanceof SomeFailed) added(failure.failed);
+        if (!(failure instanceof SomeFailed && this.#to().offersAgain)) throw failure;
         // Ticked here as well, they could be added twice.
         const failed = chosen.filter((_, i) => failure.failed.includes(i));
         picks.tick(
           failed.map(({ card }) => card),
           false,
         );
-      } else {
-        this.error = message(failure);
       }
-    } finally {
-      this.adding = false;
-    }
+    });
   }
 }

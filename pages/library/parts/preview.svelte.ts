@@ -7,7 +7,8 @@ type PartMesh = Awaited<ReturnType<typeof partOf>>;
 export class Preview {
   part = $state.raw<PartMesh>();
   reading = $state(false);
-  error = $state("");
+  /** Why it could not be read. */
+  problem = $state("");
   #sha256 = "";
 
   /** Reads another mesh. The one that is shown stays as it is. */
@@ -23,14 +24,14 @@ export class Preview {
   async #read(sha256: string): Promise<void> {
     this.#sha256 = sha256;
     this.part = undefined;
-    this.error = "";
+    this.problem = "";
     this.reading = sha256 !== "";
     if (!sha256) return;
     try {
       const part = await partOf(sha256);
       if (this.#sha256 === sha256) this.part = part;
     } catch (failure) {
-      if (this.#sha256 === sha256) this.error = message(failure);
+      if (this.#sha256 === sha256) this.problem = message(failure);
     }
     if (this.#sha256 === sha256) this.reading = false;
   }

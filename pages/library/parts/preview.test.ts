@@ -22,9 +22,9 @@ test("a part's mesh is read when its hash changes, and no more than that", async
 
   read.mockRejectedValueOnce(new Error("The drive is gone"));
   await preview.show("c");
-  expect([preview.part, preview.error]).toEqual([undefined, "The drive is gone"]);
+  expect([preview.part, preview.problem]).toEqual([undefined, "The drive is gone"]);
   const again = preview.retry();
   answers.get("c")?.("mesh c");
   await again;
-  expect([preview.part, preview.error]).toEqual(["mesh c", ""]);
+  expect([preview.part, preview.problem]).toEqual(["mesh c", ""]);
 });

@@ -74,9 +74,9 @@ test("an opened part is checked once, however often its record is read again", a
   entry = record("b");
   await settle(90);
   // The answer for the part that was left says nothing here.
-  expect([updates.checking, updates.failure]).toEqual([true, ""]);
+  expect([updates.checking.busy, updates.checking.refusal]).toEqual([true, ""]);
   await settle(20);
-  expect([checked, updates.checking]).toEqual([["a", "bad", "b"], false]);
+  expect([checked, updates.checking.busy]).toEqual([["a", "bad", "b"], false]);
 
   // With its page the part goes too: nothing can be asked of it when the answer comes.
   const check = updates.check();

@@ -1,6 +1,6 @@
 import { untrack } from "svelte";
 import type { Entry, PartBed, UpdatePartResponse } from "../../../protocol";
-import { message } from "../../data/formats";
+import { Command } from "../../kit/command.svelte";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { library } from "../../server/transport";
 import { type Outcome, outcomeOf } from "./outcome";
@@ -20,11 +20,10 @@ export class PartUpdates {
     return this.#newer?.than === given ? this.#newer.entry : given;
   });
 
-  checking = $state(false);
+  /** One for each part that is opened: a late answer says nothing of the next. */
+  checking = $state.raw(new Command());
   /** The part as it now is, is being brought in. */
   getting = $state(false);
-  /** Why the last check failed. */
-  failure = $state("");
   /** The beds to choose from, while they are asked about. */
   beds = $state.raw<PartBed[]>([]);
   /** What is to be looked at after the last update. */
@@ -49,8 +48,7 @@ export class PartUpdates {
   }
 
   #open(): void {
-    this.checking = false;
-    this.failure = "";
+    this.checking = new Command();
     this.beds = [];
     this.outcome = undefined;
     if (needsCheck(this.entry, Date.now())) void this.check();
@@ -58,17 +56,11 @@ export class PartUpdates {
 
   async check(): Promise<void> {
     const { id } = this.entry;
-    const isShown = () => this.#isShown(id);
-    this.checking = true;
-    this.failure = "";
-    try {
+    await this.checking.run(async () => {
       const { entries } = await library.checkPartUpdates({ entryIds: [id] });
       const entry = entries.find((one) => one.id === id);
-      if (entry && isShown()) this.#take(entry);
-    } catch (failure) {
-      if (isShown()) this.failure = message(failure);
-    }
-    if (isShown()) this.checking = false;
+      if (entry && this.#isShown(id)) this.#take(entry);
+    });
   }
 
   #take(entry: Entry): void {

@@ -1,6 +1,6 @@
 import { joinCode, quarnAddress } from "../../../bridge/address";
 import type { FoundQuarn } from "../../../bridge/records";
-import { message } from "../../data/formats";
+import { Command } from "../../kit/command.svelte";
 
 /** The way to a quarn on another computer: which one, and the code that it made. */
 export class Joining {
@@ -16,11 +16,23 @@ export class Joining {
   typed = $state("");
   code = $state("");
 
-  busy = $state(false);
-  error = $state("");
+  readonly #asking = new Command();
 
   target = $derived(this.byAddress ? quarnAddress(this.typed) : this.chosen);
   ready = $derived(!this.busy && this.target !== "" && joinCode(this.code) !== "");
+
+  get busy(): boolean {
+    return this.#asking.busy;
+  }
+
+  /** Why this computer could not join, until something else is picked or typed. */
+  get error(): string {
+    return this.#asking.refusal;
+  }
+
+  forget(): void {
+    this.#asking.forget();
+  }
 
   async search(): Promise<void> {
     if (this.searching) return;
@@ -37,24 +49,20 @@ export class Joining {
 
   choose(address: string): void {
     this.chosen = address;
-    this.error = "";
+    this.forget();
   }
 
   typing(on: boolean): void {
     this.byAddress = on;
-    this.error = "";
+    this.forget();
   }
 
   /** Once it has joined, the shell has every page begin anew. */
   async join(): Promise<void> {
     if (!this.ready) return;
-    this.busy = true;
-    this.error = "";
-    try {
-      this.error = await window.quarn.joinQuarn(this.target, joinCode(this.code));
-    } catch (failure) {
-      this.error = message(failure) || "This computer could not change to that quarn.";
-    }
-    this.busy = false;
+    await this.#asking.run(async () => {
+      const why = await window.quarn.joinQuarn(this.target, joinCode(this.code));
+      if (why) throw new Error(why);
+    }, "This computer could not change to that quarn.");
   }
 }

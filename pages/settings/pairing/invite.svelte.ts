@@ -1,28 +1,22 @@
 import type { PairCode } from "../../../protocol";
 import { tick } from "../../data/clock.svelte";
-import { message } from "../../data/formats";
+import { Command } from "../../kit/command.svelte";
 import { pair } from "../../server/transport";
 
 /** The code with which another computer joins the quarn in use. */
 export class Invite {
   code = $state.raw<PairCode>();
-  making = $state(false);
-  error = $state("");
+  readonly making = new Command();
   /** What became of the code before, once it holds no more. */
   outcome = $state("");
 
   async make(): Promise<void> {
-    if (this.making) return;
-    this.making = true;
-    this.error = "";
-    try {
+    if (this.making.busy) return;
+    await this.making.run(async () => {
       this.code = await pair.makeCode({});
       this.outcome = "";
       tick();
-    } catch (refusal) {
-      this.error = message(refusal);
-    }
-    this.making = false;
+    });
   }
 
   /** Takes the code away once a computer has joined with it. */

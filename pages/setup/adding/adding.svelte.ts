@@ -1,7 +1,7 @@
 import { Code, ConnectError } from "@connectrpc/connect";
 import type { Printer } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
-import { message } from "../../data/formats";
+import { Command } from "../../kit/command.svelte";
 import { live } from "../../server/live.svelte";
 import { printers } from "../../server/transport";
 
@@ -31,30 +31,39 @@ export function failure(error: unknown): string {
 
 /** One form's way of adding a printer. */
 export class Adding {
-  busy = $state(false);
-  /** Why the last one failed, until something else is typed. */
-  error = $state("");
+  readonly #asking = new Command();
   /** The printer was not found where it was looked for. */
   lost = $state(false);
 
+  get busy(): boolean {
+    return this.#asking.busy;
+  }
+
+  /** Why the last one failed, until something else is typed. */
+  get error(): string {
+    return this.#asking.refusal;
+  }
+
+  forget(): void {
+    this.#asking.forget();
+  }
+
   /** Gives back the printer, or nothing when it was not added. */
   async run(request: AddRequest, by: Way): Promise<Printer | undefined> {
-    this.busy = true;
-    this.error = "";
-    try {
-      const { printer } = await printers.addPrinter(request);
+    let added: Printer | undefined;
+    await this.#asking.run(async () => {
+      try {
+        added = (await printers.addPrinter(request)).printer;
+      } catch (error) {
+        const reason = failure(error);
+        this.lost = /invalid|not_heard|wrong_printer|unreachable/.test(reason);
+        track("printer_add_failed", { reason, by });
+        throw error;
+      }
       this.lost = false;
       live.refreshPrinters();
-      track("printer_added", { model: printer?.model ?? "", by });
-      return printer;
-    } catch (error) {
-      const reason = failure(error);
-      this.error = message(error);
-      this.lost = /invalid|not_heard|wrong_printer|unreachable/.test(reason);
-      track("printer_add_failed", { reason, by });
-      return undefined;
-    } finally {
-      this.busy = false;
-    }
+      track("printer_added", { model: added?.model ?? "", by });
+    });
+    return added;
   }
 }
