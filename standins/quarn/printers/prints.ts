@@ -256,7 +256,9 @@ export function end(
     quarn.printers.put(next);
     if (next !== left) noteState(quarn, next, run.jobId, at);
     const job = quarn.jobs.get(run.jobId);
-    const over = { state, endedBy, failure, endedAt: BigInt(at) };
+    // Where the clock was set back, it may show less than when the print began.
+    const endedAt = BigInt(Math.max(at, Number(job?.startedAt ?? 0)));
+    const over = { state, endedBy, failure, endedAt };
     if (job) quarn.jobs.put(jobAfter({ ...job, ...over }, next));
     withdrawQuestions(quarn, machine.id);
   });

@@ -243,9 +243,11 @@ test("a clock that is set back takes nothing off a print", async () => {
   bedOf(quarn, {}, "A1");
   await client(QueueService).enqueue({ bedIds: ["bed"] });
   await vi.advanceTimersByTimeAsync(HOUR / 2);
-  vi.setSystemTime(Date.now() - HOUR);
+  vi.setSystemTime(Date.now() - 2 * HOUR);
   await vi.advanceTimersByTimeAsync(0.6 * HOUR);
-  expect(quarn.jobs.list()[0]?.state).toBe(JobState.SUCCEEDED);
+  const [job] = quarn.jobs.list();
+  expect(job?.state).toBe(JobState.SUCCEEDED);
+  expect(job?.endedAt).toBe(job?.startedAt);
 });
 
 test("a print ends when it ended, also while the computer was off", async () => {

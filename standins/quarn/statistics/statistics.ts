@@ -162,7 +162,7 @@ function statsOf(
       .map((wait) => BigInt(wait.to - wait.from)),
     queueWaitsMs: jobs
       .filter(({ startedAt, external }) => !external && shares(Number(startedAt), period))
-      .map(({ startedAt, queuedAt }) => startedAt - queuedAt),
+      .map(({ startedAt, queuedAt }) => (startedAt > queuedAt ? startedAt - queuedAt : 0n)),
     filament: filamentOf(quarn, ended),
     errors: errorsOf(ended, late),
     signalDbmSum: BigInt(signals.reduce((sum, dbm) => sum + dbm, 0)),
