@@ -134,18 +134,25 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   expect((await printer("Cedar")).trays[2]).toMatchObject(now);
 
   // Nobody has to wait for a printer that does not answer, nor misses what it says in the end.
-  await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
-  await sheet.getByRole("button", { name: "Color" }).click();
-  await window.keyboard.type("charcoal");
-  await window.keyboard.press("Enter");
-  await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
-  await set.click();
-  await sheet.getByRole("button", { name: "Waiting for the printer…" }).waitFor();
-  await window.keyboard.press("Escape");
-  await sheet.waitFor({ state: "detached" });
+  const leaveAsking = async () => {
+    await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
+    await sheet.getByRole("button", { name: "Color" }).click();
+    await window.keyboard.type("charcoal");
+    await window.keyboard.press("Enter");
+    await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
+    await set.click();
+    await sheet.getByRole("button", { name: "Waiting for the printer…" }).waitFor();
+    await window.keyboard.press("Escape");
+    await sheet.waitFor({ state: "detached" });
+  };
+  await leaveAsking();
   await app.release();
   await window.getByText("The filament was not set").click();
   await window.getByText("Cedar says nothing").waitFor();
+  await leaveAsking();
+  await app.go("/queue");
+  await app.release();
+  await window.getByText("The filament was not set: Cedar says nothing").waitFor();
   expect((await printer("Cedar")).trays[2]).toMatchObject(now);
 });
 
