@@ -143,3 +143,40 @@ test("older pages are read again when their items may have changed, and when one
   leaveAgain();
   vi.useRealTimers();
 });
+
+test("what changes while older pages are read again is read as well", async () => {
+  vi.useFakeTimers();
+  let changes = $state(0);
+  let mark = "";
+  let pages!: OlderPages<string>;
+  const leave = $effect.root(() => {
+    pages = new OlderPages({
+      list: () => "all",
+      first: () => ({ items: ["3"], next: 3n }),
+      load: async (before) => {
+        const items = [`${before - 1n}${mark}`];
+        // The answer is on its way while something changes.
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        return { items, next: before - 1n === 1n ? 0n : before - 1n };
+      },
+      keyOf: (item) => item.slice(0, 1),
+      changes: () => changes,
+    });
+  });
+  flushSync();
+  const read = pages.more();
+  await vi.advanceTimersByTimeAsync(100);
+  await read;
+  const change = () => {
+    changes++;
+    flushSync();
+  };
+  change();
+  await vi.advanceTimersByTimeAsync(5050);
+  mark = " failed";
+  change();
+  await vi.advanceTimersByTimeAsync(5200);
+  expect(pages.items).toEqual(["2 failed"]);
+  leave();
+  vi.useRealTimers();
+});

@@ -58,6 +58,7 @@ export class OlderPages<T> {
   /** Moves whenever the older pages are forgotten: answers on their way then come too late. */
   #life = 0;
   #isOpen = true;
+  #changes = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #source: Source<T>;
 
@@ -83,6 +84,7 @@ export class OlderPages<T> {
     this.#readAgain(0);
     $effect(() => {
       source.changes?.();
+      this.#changes++;
       this.#readAgain(AGAIN_MS);
     });
     $effect(() => () => {
@@ -94,8 +96,11 @@ export class OlderPages<T> {
   /** Reads all older pages again, after a while in which more may change. */
   #readAgain(wait: number): void {
     this.#timer ??= setTimeout(async () => {
-      const isCurrent = await this.#refresh().catch(() => false);
+      const changes = this.#changes;
+      const isRead = await this.#refresh().catch(() => false);
       this.#timer = undefined;
+      // An answer that was on its way may not hold what has changed meanwhile.
+      const isCurrent = isRead && changes === this.#changes;
       if (!isCurrent && this.#isOpen) this.#readAgain(AGAIN_MS);
     }, wait);
   }
