@@ -150,7 +150,8 @@ export class Live {
     if (this.#started) return;
     this.#started = true;
     setInterval(() => {
-      if (Date.now() - this.#since <= SILENT_FOR) return;
+      // Below 0 where the clock was set back.
+      if (Math.abs(Date.now() - this.#since) <= SILENT_FOR) return;
       this.#stream?.abort(new ConnectError("quarn has fallen silent", Code.Canceled));
     }, WATCHDOG_MS);
     const sooner = () => this.#sooner();
@@ -222,7 +223,7 @@ export class Live {
 
   #heard(): void {
     this.#since = Date.now();
-    if (this.#since - this.heardAt >= HEARD_STEP_MS) this.heardAt = this.#since;
+    if (Math.abs(this.#since - this.heardAt) >= HEARD_STEP_MS) this.heardAt = this.#since;
     this.problem = "";
     clearTimeout(this.#lost);
     this.#lost = undefined;

@@ -374,3 +374,17 @@ test("a list whose read failed is read until one succeeds, and says so meanwhile
   expect([names(), live.folders[0]?.name]).toEqual([["a"], "new"]);
   expect([live.fresh.problem, live.bedsFresh.problem]).toEqual(["", ""]);
 });
+
+test("after the clock was set back, the age of what is shown and a silent stream are told by it", async () => {
+  vi.setSystemTime(7_200_000);
+  await start();
+  vi.setSystemTime(0);
+  await server.say(change(Topic.STORAGE));
+  expect(live.heardAt).toBe(0);
+  vi.setSystemTime(7_200_000);
+  await server.say(change(Topic.STORAGE));
+  vi.setSystemTime(0);
+  const opened = server.opened.length;
+  await pass(80_000);
+  expect(server.opened.length).toBeGreaterThan(opened);
+});
