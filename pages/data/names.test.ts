@@ -7,4 +7,5 @@ test("names lose what a list does not need", () => {
   expect(shortName(": odd - name")).toBe(": odd");
   expect(shortName("a-b:c")).toBe("a-b:c");
   expect(shortName("x".repeat(60))).toBe(`${"x".repeat(47)}…`);
+  expect(shortName(`${"x".repeat(46)}🦊 tail`)).toBe(`${"x".repeat(46)}🦊…`);
 });

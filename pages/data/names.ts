@@ -31,5 +31,9 @@ export function shortName(name: string): string {
 
 /** A text cut to at most `longest` characters. */
 export function ellipsis(text: string, longest: number): string {
-  return text.length > longest ? `${text.slice(0, longest - 1).trimEnd()}…` : text;
+  // By whole characters: half an emoji would be drawn as a question mark.
+  const letters = [...text];
+  if (letters.length <= longest) return text;
+  const kept = letters.slice(0, longest - 1).join("");
+  return `${kept.trimEnd()}…`;
 }
