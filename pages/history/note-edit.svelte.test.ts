@@ -58,3 +58,17 @@ test("a refused note stays to be saved, also when its page is left and opened ag
   hear("");
   expect(open("b").text).toBe("");
 });
+
+test("a note that is taken after its page was left is no draft any more", async () => {
+  hear("");
+  const edit = open("d");
+  edit.text = "warped";
+  flushSync();
+  let taken = () => {};
+  const saving = edit.save(() => new Promise<void>((done) => (taken = done)));
+  leave();
+  taken();
+  await saving;
+  hear("said elsewhere");
+  expect(open("d").text).toBe("said elsewhere");
+});

@@ -9,6 +9,7 @@ export class NoteEdit {
   text = $state("");
   /** The note as the server last had it. */
   saved = $state("");
+  readonly #key: string;
 
   constructor(jobId: string, said: () => string) {
     $effect.pre(() => {
@@ -16,6 +17,7 @@ export class NoteEdit {
       untrack(() => this.#take(note));
     });
     const key = `quarn.note.${jobId}`;
+    this.#key = key;
     this.text = recall(key) ?? this.text;
     $effect(() => {
       if (this.changed) remember(key, this.text);
@@ -33,6 +35,8 @@ export class NoteEdit {
     const { text } = this;
     await send(text);
     this.saved = text;
+    // Its page may be gone, with all that followed what is typed there.
+    if (recall(this.#key) === text) forget(this.#key);
   }
 
   #take(note: string): void {
