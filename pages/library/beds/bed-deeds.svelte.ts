@@ -1,9 +1,11 @@
 import { track } from "../../data/analytics.svelte";
-import { message, plural, reasonFor } from "../../data/formats";
+import { plural } from "../../data/formats";
+import { holdWork } from "../../data/held-work";
 import { router } from "../../data/router.svelte";
 import { editorFor } from "../../editor/editors";
-import { sendPart } from "../../incoming/asked-parts";
+import { eachFile, sendPart } from "../../incoming/asked-parts";
 import { Command } from "../../kit/command.svelte";
+import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
 import { live } from "../../server/live.svelte";
@@ -13,6 +15,13 @@ import { folderItem, folderOf } from "./bed-items";
 import type { BedList } from "./bed-list.svelte";
 import { movesOut } from "./moves-out";
 
+/** The import that is under way. It goes on when the page is left that it was asked for on. */
+class Import {
+  /** The name of the file being imported; empty when none is. */
+  file = $state("");
+}
+const underWay = new Import();
+
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
   /** The last change to them. */
@@ -21,12 +30,20 @@ export class BedDeeds {
   note = $state("");
   /** Beds are being queued. */
   busy = $state(false);
-  /** The name of the file being imported. */
-  importing = $state("");
+  /** Its page was left: what there is to say must be said elsewhere. */
+  #left = false;
   readonly #list: BedList;
 
   constructor(list: BedList) {
     this.#list = list;
+  }
+
+  get importing(): string {
+    return underWay.file;
+  }
+
+  leave(): void {
+    this.#left = true;
   }
 
   /** Queues every bed that waits in some items. A refusal is passed on. */
@@ -126,21 +143,19 @@ export class BedDeeds {
     if (paths.length === 0) return;
     const folderId = folderOf(this.#list.shown.folder);
     this.note = "";
-    await this.last.run(async () => {
-      let why = "";
-      for (const path of paths) {
-        this.importing = path.split(/[/\\]/).at(-1) ?? path;
-        await this.#import(path, folderId, paths.length === 1).catch((failure) => {
-          why = reasonFor(this.importing, message(failure));
-        });
-      }
-      if (why) throw new Error(why);
-    });
-    this.importing = "";
+    holdWork(underWay, "parts");
+    const done = await this.last.run(() =>
+      eachFile(paths, (path, name) => {
+        underWay.file = name;
+        return this.#import(path, folderId, paths.length === 1);
+      }),
+    );
+    underWay.file = "";
+    holdWork(underWay, "");
+    if (!done && this.#left) refusedHere(this.last.refusal);
   }
 
   async #import(path: string, folderId: string, alone: boolean): Promise<void> {
-    const { path: from } = router;
     const { shown } = this.#list;
     const file = await sendPart(path);
     const { beds: made, folder } = await beds.importProject({ file, folderId });
@@ -148,8 +163,8 @@ export class BedDeeds {
     await live.refreshBeds();
     const [first, ...others] = made;
     const toBed = () => router.go(`/bed/${first?.id}`);
-    const hasWaited = router.path === from && folderOf(shown.folder) === folderId;
-    if (!hasWaited && first) leadOn(false, `Imported: ${this.importing}`, toBed);
+    const hasWaited = !this.#left && folderOf(shown.folder) === folderId;
+    if (!hasWaited && first) leadOn(false, `Imported: ${underWay.file}`, toBed);
     else if (folder) shown.folder = folderItem(folder.id);
     else if (alone && first && others.length === 0) toBed();
   }

@@ -13,6 +13,7 @@ import {
   SliceState,
 } from "../../../protocol";
 import { noFilter } from "../../data/tags";
+import { shownRefusal } from "../../kit/floating/shown-refusal.svelte";
 import { serve } from "../../server/fake-server";
 import { live } from "../../server/live.svelte";
 import { bedFilter } from "../tags/chosen.svelte";
@@ -141,4 +142,30 @@ test("a folder is emptied before it goes, also of what is not on show", async ()
   await deeds.deleteFolders(items("folder/shop", "folder/deep"));
   expect(calls.slice(0, 1)).toEqual([`b10,b2,broken,empty,queued to ""`]);
   expect(calls.slice(1).sort()).toEqual(["delete deep", "delete shop"]);
+});
+
+test("an import tells of every project that failed, also when its page was left, and holds quitting", async () => {
+  const unsaved = vi.fn();
+  let go = () => {};
+  const sendPart = (path: string) =>
+    new Promise((_, fail) => (go = () => fail(new Error(`${path} is no project`))));
+  const pickFiles = async () => ["/a.3mf", "/b.3mf"];
+  vi.stubGlobal("quarn", { unsaved, sendPart, pickFiles });
+  const failEach = async () => {
+    const importing = deeds.importProjects();
+    for (const file of ["a.3mf", "b.3mf"]) {
+      await vi.waitFor(() => expect(new BedDeeds(list).importing).toBe(file));
+      await Promise.resolve();
+      go();
+    }
+    await importing;
+  };
+  const both = "/a.3mf is no project; /b.3mf is no project";
+  await failEach();
+  expect([deeds.last.refusal, deeds.importing]).toEqual([both, ""]);
+  expect(unsaved.mock.calls.flat()).toEqual(["parts", ""]);
+  expect(shownRefusal.current).toBeUndefined();
+  deeds.leave();
+  await failEach();
+  expect(shownRefusal.current?.text).toBe(both);
 });
