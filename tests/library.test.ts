@@ -162,12 +162,21 @@ test("a file of this computer comes onto a bed, and has a page with its versions
   await file.filter({ hasText: "in Home › Downloads › cad" }).dblclick();
   const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
   const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
-  await part.click();
-  await app.hold("LibraryService.BringParts");
-  await app.window.getByRole("button", { name: "New bed with it" }).click();
+  const make = app.window.getByRole("button", { name: "New bed with it" });
   // Who has gone elsewhere meanwhile stays there, and is told.
-  await app.go("/history");
-  await app.release();
+  const goAway = async () => {
+    await part.click();
+    await make.click();
+    await app.go("/history");
+    await app.release();
+  };
+  await part.waitFor();
+  await app.refuse("LibraryService.BringParts", "The disk is full", "held");
+  await goAway();
+  await app.window.getByRole("alert").filter({ hasText: "The disk is full" }).waitFor();
+  await app.go("/library/parts");
+  await app.hold("LibraryService.BringParts");
+  await goAway();
   const told = app.window.getByText("On a new bed: Cube.stl");
   await told.waitFor();
   await heading("History").waitFor();
