@@ -135,3 +135,12 @@ test("what was added twice says so until a moment after the second time", () => 
   expect(added.has("a")).toBe(false);
   vi.useRealTimers();
 });
+
+test("a drive that is plugged in meanwhile is there when one comes back", async () => {
+  files();
+  const { computer } = await open("");
+  const drive = { name: "Stick", path: "/Volumes/Stick", icon: "externaldrive" };
+  Object.assign(window.quarn, { places: async () => [drive] });
+  computer.readAgain();
+  await vi.waitFor(() => expect(computer.items.map(({ name }) => name)).toEqual(["Stick"]));
+});

@@ -1,5 +1,6 @@
 import { untrack } from "svelte";
 import type { FolderListing, Place } from "../../../bridge/records";
+import { keep } from "../../server/compare";
 import type { FileItem } from "../files/items";
 import { Shown } from "../files/shown.svelte";
 import { computerItems, type Listings } from "./computer-items";
@@ -50,7 +51,7 @@ export class ComputerFolder {
   readonly #inSight = $derived.by(() => this.shown.sight.width > 0);
 
   async findPlaces(): Promise<void> {
-    this.#places = await window.quarn.places();
+    this.#places = keep(this.#places, await window.quarn.places());
   }
 
   /** Keeps up with where the person goes, for as long as the component lives that asks for it. */
@@ -72,8 +73,9 @@ export class ComputerFolder {
     for (const id of open) if (!before.includes(id)) void this.#read(id);
   }
 
-  /** Reads what is open once more. */
+  /** Reads what is open once more, and which drives there are. */
   readAgain(): void {
+    void this.findPlaces();
     for (const id of this.#followed) void this.#read(id);
   }
 
