@@ -61,6 +61,13 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   await rename("Oak");
   await says("another printer is called Oak");
   await titled("Rowan");
+  // What is typed counts for who goes elsewhere, and so does what comes of it.
+  await app.refuse("PrinterService.RenamePrinter", "another printer is called Elm");
+  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await app.window.getByRole("textbox", { name: "Name" }).fill("Elm");
+  await app.window.getByRole("option", { name: "Queue" }).click();
+  await says("The new name was not taken: another printer is called Elm");
+  await app.go(`/printers/${await idOf("Rowan")}`);
   await rename("Willow");
   await titled("Willow");
 
