@@ -253,7 +253,10 @@ test("a lost connection ends its call after a while, and at once when the comput
   const stream = await watch("before", "window");
   const lost = silent();
   await open("before");
+  // The second look that it takes later would end what another test asks.
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   endTries();
+  vi.useRealTimers();
   expect(await said(lost)).toEqual([503, "1", words("the connection dropped")]);
   await expect(stream.text()).rejects.toThrow(words("the connection dropped"));
   await open();

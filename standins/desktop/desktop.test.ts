@@ -101,6 +101,15 @@ async function drop(page: Page, file: string): Promise<void> {
 let app: Awaited<ReturnType<typeof open>>;
 let site: Server;
 
+/** Shows the window with its page as it was at first, whatever was done there since. */
+async function begin() {
+  await app.run(({ window }) => {
+    window.hide();
+    window.show();
+  });
+  await app.page.reload();
+}
+
 beforeAll(async () => {
   await Promise.all([
     bundle("fixture/preload.ts", "shell/preload.cjs", ["electron"]),
@@ -235,6 +244,7 @@ test("the scheme's handler answers every time, also what a browser might keep", 
 });
 
 test("the shell decides whether a page leaves, opens windows or is closed", async () => {
+  await begin();
   const { page, run } = app;
   await run(({ window, seen }) => {
     seen.asked = [];
@@ -278,6 +288,7 @@ test("the shell decides whether a page leaves, opens windows or is closed", asyn
 });
 
 test("a page knows whether it is seen and focused, and draws only then", async () => {
+  await begin();
   const { page, run, desktop } = app;
   const stand = () => page.evaluate(() => [document.visibilityState, document.hasFocus()]);
   const stands = (...expected: unknown[]) =>
