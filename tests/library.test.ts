@@ -146,6 +146,14 @@ test("a project's plates become beds in a folder of their own, which is queued w
   await item("Shelf").getByText("Later ×2").waitFor();
 });
 
+test("beds picked together are opened with all of their plates", async () => {
+  await item("Hooks for the hall").click(NAME);
+  await item("Fluted vase").click({ ...NAME, modifiers: ["Control"] });
+  await press("Enter");
+  for (const name of ["Hooks for the hall", "Fluted vase"])
+    await app.window.getByRole("tab", { name }).waitFor();
+});
+
 test("a file of this computer comes onto a bed, and has a page with its versions and beds", async () => {
   const downloads = join(folder, "Downloads", "cad");
   mkdirSync(downloads, { recursive: true });
@@ -159,7 +167,11 @@ test("a file of this computer comes onto a bed, and has a page with its versions
     await pane.getByRole("button", { name: `Open ${name}` }).click();
   await file.waitFor();
   await pane.getByRole("searchbox", { name: "Search Home" }).fill("cube");
+  await app.hold("LibraryService.BringParts");
   await file.filter({ hasText: "in Home › Downloads › cad" }).dblclick();
+  await pane.getByRole("progressbar", { name: "0 of 1 brought in" }).waitFor();
+  await pane.getByRole("button", { name: /^Stop: / }).waitFor();
+  await app.release();
   const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
   const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
   const make = app.window.getByRole("button", { name: "New bed with it" });

@@ -26,6 +26,7 @@ async function idOf(name: string): Promise<string> {
 
 test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
   await app.go("/printers");
+  await says("5 of 5 online");
   await card("Alder")
     .getByRole("button", { name: /^Alder/ })
     .click();
@@ -97,8 +98,14 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   await button("Mark broken…").waitFor();
   await mending.getByRole("button", { name: "Cancel" }).click();
 
-  await button("Remove printer…").click();
-  await button("Remove the printer").click();
+  const remove = async () => {
+    await button("Remove printer…").click();
+    await button("Remove the printer").click();
+  };
+  await app.refuse("PrinterService.RemovePrinter", "it is being updated");
+  await remove();
+  await says("it is being updated");
+  await remove();
   await card("Cedar").waitFor();
   expect(await card("Willow").count()).toBe(0);
 });
