@@ -1,4 +1,5 @@
 import type { Bed, Job, Printer, Target } from "../../protocol";
+import { blocking } from "../data/faults";
 
 /** Changes whenever something changes that the plan of the queue depends on. */
 export function forecastKey(
@@ -20,7 +21,7 @@ function jobKey({ id, state }: Job, bed: Bed | undefined): string {
 }
 
 function printerKey(printer: Printer): string {
-  const { id, online, status, plateClear, broken, controlAllowed, errors, current } = printer;
+  const { id, online, status, plateClear, broken, controlAllowed, current } = printer;
   return [
     id,
     online,
@@ -28,7 +29,7 @@ function printerKey(printer: Printer): string {
     plateClear,
     broken ? "broken" : "",
     controlAllowed,
-    errors.length,
+    blocking(printer).length,
     current?.jobId,
     current?.remainingMinutes,
     printer.plateChanger?.platesLeft,

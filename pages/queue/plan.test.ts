@@ -161,7 +161,11 @@ test("prints stand where their times are, and those without a start after them",
 test("the plan is asked for again when something changes that it depends on", () => {
   const bed = create(BedSchema, { id: "b", summary: { estimateSeconds: 60 } });
   const jobs = [create(JobSchema, { id: "j", bedId: "b" }), create(JobSchema, { later: true })];
-  const printer = create(PrinterSchema, { id: "p", current: { remainingMinutes: 5 } });
+  const printer = create(PrinterSchema, {
+    id: "p",
+    current: { remainingMinutes: 5 },
+    errors: [{ code: "HMS_1" }],
+  });
   const key = (change: { bed?: object; printer?: Partial<Printer>; later?: object } = {}) =>
     forecastKey(
       [jobs[0] as never, { ...jobs[1], ...change.later } as never],
@@ -175,6 +179,7 @@ test("the plan is asked for again when something changes that it depends on", ()
     { bed: { target: { any: true, model: "", printerIds: [] } } },
     { printer: { plateClear: true } },
     { printer: { broken: {} as never } },
+    { printer: { codesAside: ["HMS_1"] } },
     { printer: { current: undefined } },
     { later: { later: false } },
   ];
