@@ -1,4 +1,5 @@
 import { Command } from "../kit/command.svelte";
+import { toldElsewhere } from "../kit/told-elsewhere";
 import { settings } from "../server/transport";
 import { copyable, keptMenu, reveal } from "./file-place";
 
@@ -27,11 +28,12 @@ export class KeptFileDeeds {
   async download(file = this.#file()): Promise<void> {
     if (this.saving.busy) return;
     this.saved = "";
-    await this.saving.run(async () => {
+    const save = async () => {
       const { path, error } = await window.quarn.saveBlob(file.sha, file.name);
       if (error) throw new Error(error);
       this.saved = path;
-    });
+    };
+    await this.saving.run(() => toldElsewhere(save, file.name));
   }
 
   /** Lets the person choose from the system's own menu, for the file as it is shown now. */

@@ -1,6 +1,7 @@
 import type { Job, JobState, Printer } from "../../protocol";
 import type { Time } from "../data/formats";
 import { jobLook } from "../data/looks";
+import { toldElsewhere } from "../kit/told-elsewhere";
 import { history } from "../server/transport";
 
 /** Which prints of the history are meant; what is left out means any. */
@@ -98,7 +99,10 @@ export async function exportJobs(
   printers: readonly Printer[],
   what: string,
 ): Promise<string> {
-  const table = rows(await allJobs(filter), printers);
   const day = sheetTime(Date.now()).slice(0, 10);
-  return window.quarn.saveFile(`${fileName(`quarn ${what} ${day}`)}.csv`, csv(table));
+  const name = `${fileName(`quarn ${what} ${day}`)}.csv`;
+  return toldElsewhere(async () => {
+    const table = rows(await allJobs(filter), printers);
+    return window.quarn.saveFile(name, csv(table));
+  }, name);
 }

@@ -4,24 +4,18 @@ import type { Editor } from "../../editor/editor";
 import { editorFor } from "../../editor/editors";
 import { lotName } from "../../incoming/bringing.svelte";
 import type { EntryAsked } from "../../incoming/parts-target";
-import { refusedHere } from "../../kit/floating/refused-here";
 import { leadOn } from "../../kit/lead-on";
+import { toldElsewhere } from "../../kit/told-elsewhere";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 
 /** Makes a bed with these parts on, laid out where they fit, and leads on to it. */
 export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
   const { path } = router;
-  const hasWaited = () => router.path === path;
-  try {
-    const route = await newBedWith(({ incoming }) => incoming.addEntries(parts));
-    const words = `On a new bed: ${lotName(parts)}`;
-    leadOn(hasWaited(), words, () => router.go(route));
-  } catch (failure) {
-    // The page that would say it is gone.
-    if (!hasWaited()) refusedHere(failure);
-    throw failure;
-  }
+  const make = () => newBedWith(({ incoming }) => incoming.addEntries(parts));
+  const route = await toldElsewhere(make);
+  const words = `On a new bed: ${lotName(parts)}`;
+  leadOn(router.path === path, words, () => router.go(route));
 }
 
 /** Makes a bed, has `fill` put something on it, and gives its route. It goes again if nothing came. */

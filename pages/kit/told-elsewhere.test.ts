@@ -1,0 +1,18 @@
+// @vitest-environment jsdom
+import { expect, test } from "vitest";
+import { router } from "../data/router.svelte";
+import { shownRefusal } from "./floating/shown-refusal.svelte";
+import { toldElsewhere } from "./told-elsewhere";
+
+test("a late failure is told on the page where the person is by then, and only there", async () => {
+  const fail = () => toldElsewhere(() => Promise.reject(new Error("The disk is full")), "Pots.mp4");
+  const said = async (go: () => void) => {
+    const failing = fail();
+    go();
+    await expect(failing).rejects.toThrow("The disk is full");
+    return shownRefusal.current?.text;
+  };
+  router.go("/history");
+  expect(await said(() => router.replace("/history?printer=p"))).toBeUndefined();
+  expect(await said(() => router.go("/printers"))).toBe("Pots.mp4: The disk is full");
+});
