@@ -234,7 +234,10 @@ export class Layouts {
     return this.#lay(plates, plate, (set) => engine.put(set, plate, parts));
   }
 
-  /** The plates with one laid out among those of its set, or in the queue's view among all shown. */
+  /**
+   * The plates with one laid out among those of its set, or in the queue's view among all shown. What
+   * has no room there goes only where it prints alike.
+   */
   async #lay(
     plates: Bed[],
     id: string,
@@ -245,7 +248,8 @@ export class Layouts {
     const set = plates.filter((plate) =>
       arranging ? !hidden.has(plate.id) : plate.groupId === group,
     );
-    return this.#withLayout(plates, set, await layer(set));
+    const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
+    return this.#withLayout(plates, pool, await layer(pool));
   }
 
   /** The plates with those of `set` as they were laid out, new ones after the last of their set. */

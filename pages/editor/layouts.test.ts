@@ -90,6 +90,10 @@ test("only plates that print alike share parts", async () => {
     await way(editor);
     expect(written(document.plates)).toBe("A:a0 c10 B:b0");
   }
+  // What has no room on its plate passes by those of another material, too.
+  const { document, editor } = await open(beds);
+  await editor.incoming.paste(pasted("1", "2", "3", "4", "5", "6"));
+  expect(names(document.plates).map((on) => on.join(""))).toEqual(["12345", "", "6"]);
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {

@@ -87,10 +87,10 @@ export async function orient(plates: Bed[], bed: string, ids: string[] = []): Pr
 
 export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise<Layout> {
   await pace.wait();
-  const on = plates.find(({ id }) => id === bed);
+  const at = plates.findIndex(({ id }) => id === bed);
+  const on = plates[at];
   if (!on) throw new Error("There is no such plate");
-  const [now = on, ...more] = filled([on], on, items);
-  return layout([...plates.map((plate) => (plate === on ? now : plate)), ...more]);
+  return layout([...plates.slice(0, at), ...filled(plates.slice(at), on, items)]);
 }
 
 export async function misplaced(plates: Bed[]): Promise<Set<string>> {
