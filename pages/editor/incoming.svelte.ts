@@ -88,16 +88,17 @@ export class Incoming implements PartsTarget {
     if (!this.#document.bed)
       throw new Error(this.#document.error || "The bed is gone; the parts are in the Library");
     const plate = this.#document.id;
-    const turned = await onBestFaces(parts).catch(() => parts);
+    const turned = await onBestFaces(parts).catch(() => undefined);
     batch.check();
     batch.doing = "putting";
-    // Bringing them in may have taken minutes: should the engine fail, they get their places later.
     try {
-      await this.#put("add", "added", plate, turned);
+      if (turned) return await this.#put("add", "added", plate, turned);
     } catch {
-      await this.#put("add", "added", plate, turned, withLoose);
-      void this.#layouts.placeLoose();
+      // Bringing them in may have taken minutes: should the engine fail, they get their places later.
     }
+    if (!turned) this.#layouts.turnLater(parts);
+    await this.#put("add", "added", plate, turned ?? parts, withLoose);
+    void this.#layouts.placeLoose();
   }
 
   addFiles(paths: string[], copies = 1): Promise<void> {

@@ -33,8 +33,10 @@ export class Layouts {
   /** The plates whose meshes the engine was last told of. */
   #warmed: Bed[] = [];
   #newestLayout: Promise<void> | undefined;
-  /** Parts that others put on a plate without a place. Each is given one once. */
-  readonly #placed = new Set<string>();
+  /** Parts that the engine works with and has no place for. */
+  readonly #placeless = new Set<string>();
+  /** Parts of which it could not be told how they print best. */
+  readonly #unturned = new Set<string>();
   /** Where the engine has put parts, by part. */
   readonly #laid = new Map<string, Placement | undefined>();
   /** How large the plates were that it has laid out, in mm², by plate. */
@@ -72,18 +74,27 @@ export class Layouts {
   }
 
   async #placeLoose(): Promise<void> {
-    const loose = () =>
-      this.#document.plates
-        .flatMap(({ items }) => items)
-        .filter(({ id, placement }) => !placement && !this.#placed.has(id))
-        .map(({ id }) => id);
-    if (loose().length === 0) return;
+    const isUnturned = ({ id, rotation }: BedItem) => !rotation && this.#unturned.has(id);
+    await this.#place((item) => !isUnturned(item), engine.arrange);
+    await this.#place(isUnturned, engine.orient);
+  }
+
+  async #place(isMeant: (item: BedItem) => boolean, layer: Layer): Promise<void> {
+    const looseOn = ({ items }: Bed) =>
+      items.filter((item) => !item.placement && !this.#placeless.has(item.id) && isMeant(item));
+    if (!this.#document.plates.some((plate) => looseOn(plate).length > 0)) return;
     await this.#document.aside(async (plates) => {
-      const ids = loose();
-      const placed = await this.#layEach(plates, this.#document.platesOf(ids), ids, engine.arrange);
-      for (const id of ids) this.#placed.add(id);
+      const ids = plates.flatMap(looseOn).map(({ id }) => id);
+      const on = plates.filter((plate) => looseOn(plate).length > 0).map(({ id }) => id);
+      const placed = await this.#layEach(plates, on, ids, layer);
+      for (const { id } of placed.flatMap(looseOn)) this.#placeless.add(id);
       return placed;
     });
+  }
+
+  /** Has parts that came while the engine failed lie on their best faces once they get their places. */
+  turnLater(parts: readonly BedItem[]): void {
+    for (const { id } of parts) this.#unturned.add(id);
   }
 
   /**

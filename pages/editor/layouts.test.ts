@@ -97,9 +97,16 @@ test("only plates that print alike share parts", async () => {
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {
-  const { document, kept } = await open(plates("A:a5 b"));
+  const { server, document, kept } = await open(plates("A:a5"));
+  server.change("set", plates("A:a5 b"));
+  // The next one comes while the first is given its place.
+  const more = ["A:a5 b c"];
+  server.before = async () => {
+    for (const next of more.splice(0)) server.change("set", plates(next));
+  };
+  await document.load();
   await document.allSaved();
-  expect([kept(), document.canUndo]).toEqual(["A:a5 b10", false]);
+  expect([kept(), document.canUndo]).toEqual(["A:a5 b10 c20", false]);
 });
 
 test.each([
@@ -168,17 +175,25 @@ test("parts are brought in, and put on also when others fail or the engine does"
   );
   expect(names(document.plates)).toEqual([["", "x", "y"]]);
   const broken = new Error("The layout engine stopped. Try again.");
-  vi.mocked(engine.put).mockRejectedValueOnce(broken);
   pace.wait = () => Promise.reject(broken);
   await editor.incoming.add(entryParts([{ id: "z", name: "z" }], 0), "z");
   await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
-  const last = () => document.plates[0]?.items.at(-1)?.placement?.x;
-  expect([last(), editor.layouts.problem]).toEqual([undefined, broken.message]);
-  // It gets its place as soon as the engine works again.
+  const last = () => {
+    const { placement, rotation } = document.plates[0]?.items.at(-1) ?? {};
+    return [placement?.x, rotation?.x, editor.layouts.problem];
+  };
+  expect(last()).toEqual([undefined, undefined, broken.message]);
+  // It gets its place as soon as the engine works again, on the face that it prints best on.
   pace.wait = async () => {};
   await pass(5000);
-  expect([last(), editor.layouts.problem]).toEqual([30, ""]);
+  expect(last()).toEqual([30, 1, ""]);
+  await document.undo();
+  await document.redo();
+  await document.load();
+  await document.allSaved();
+  await document.load();
+  expect(last()).toEqual([30, 1, ""]);
 
   const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
   editor.incoming.coming[0]?.cancel();

@@ -74,14 +74,15 @@ export async function arrange(
 }
 
 export async function orient(plates: Bed[], bed: string, ids: string[] = []): Promise<Layout> {
-  await pace.wait();
   const rotation = create(RotationSchema, { x: 1 });
   const turned = (item: BedItem) =>
     ids.length === 0 || ids.includes(item.id) ? { ...item, rotation } : item;
-  return layout(
+  return arrange(
     plates.map((plate) =>
-      plate.id === bed ? { ...plate, items: inRow(plate.items.map(turned)) } : plate,
+      plate.id === bed ? { ...plate, items: plate.items.map(turned) } : plate,
     ),
+    bed,
+    ids,
   );
 }
 
@@ -106,5 +107,6 @@ export async function misplaced(plates: Bed[]): Promise<Set<string>> {
 export function warm(): void {}
 
 export async function bestFaces(): Promise<Map<string, undefined>> {
+  await pace.wait();
   return new Map();
 }
