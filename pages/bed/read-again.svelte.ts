@@ -21,20 +21,27 @@ export function readAgain(given: () => BedDocument | undefined): void {
   $effect(() => {
     if (!document) return;
     for (const id of ["", document.id, ...plates.split(",")]) live.bedTicks.get(id);
-    let isShown = true;
-    const read = async (wait: number) => {
+    return untilRead(plates ? GATHER_MS : 0, async () => {
       await document.load();
-      if (!isShown || !document.error || document.gone) return;
-      timer = setTimeout(read, wait, Math.min(wait * 2, LONGEST_RETRY_MS));
-    };
-    let timer = setTimeout(read, plates ? GATHER_MS : 0, RETRY_MS);
-    return () => {
-      isShown = false;
-      clearTimeout(timer);
-    };
+      return !document.error || document.gone;
+    });
   });
   $effect(() => {
     void [set, version];
-    document?.readVersions();
+    return document && untilRead(0, () => document.readVersions());
   });
+}
+
+/** Calls `read` until it says that it has read; gives back what ends that. */
+function untilRead(wait: number, read: () => Promise<boolean>): () => void {
+  let isWanted = true;
+  const again = async (next: number) => {
+    if ((await read()) || !isWanted) return;
+    timer = setTimeout(again, next, Math.min(next * 2, LONGEST_RETRY_MS));
+  };
+  let timer = setTimeout(again, wait, RETRY_MS);
+  return () => {
+    isWanted = false;
+    clearTimeout(timer);
+  };
 }

@@ -161,7 +161,8 @@ export class BedDocument {
   async undo(): Promise<void> {
     await this.#plates.turn(() => {});
     if (this.#isTaken) {
-      await this.readVersions();
+      // The last one known before may be older than what was deleted.
+      await this.#versions.read();
       if (this.#back > 0) await this.#restore(this.#back);
       return;
     }
@@ -270,8 +271,12 @@ export class BedDocument {
     return this.#versions.current;
   }
 
-  readVersions(): Promise<void> {
-    return this.#versions.read();
+  /** Says whether they could be read. */
+  readVersions(): Promise<boolean> {
+    return this.#versions.read().then(
+      () => true,
+      () => false,
+    );
   }
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */

@@ -260,8 +260,12 @@ test("a bed that others delete comes back whole, whatever was done here before",
   await editor.edits.remove(["c"]);
   await document.allSaved();
   server.change("set", []);
-  await Promise.all([document.load(), document.readVersions()]);
+  await document.load();
   expect([document.gone, document.canUndo]).toEqual([true, true]);
+  // Which version was the last is not known: an older one would do harm.
+  server.versionsFail = true;
+  await expect(document.undo()).rejects.toThrow("The connection dropped");
+  server.versionsFail = false;
   await document.undo();
   expect([kept(), document.gone]).toEqual(["A:a5 b1 B:d3", false]);
   // And what was done here can be undone again.

@@ -14,6 +14,7 @@ export class FakeBeds {
   after = async () => {};
   /** What becomes of a bed that is saved. */
   kept = (bed: Bed): Bed => bed;
+  versionsFail = false;
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
   readonly #versions: Bed[][] = [];
@@ -76,10 +77,11 @@ export class FakeBeds {
         await this.after();
         return { beds };
       },
-      listBedVersions: () => ({
-        versions: this.#versions.map((_, i) => ({ number: i + 1 })),
-        current: this.#versions.length,
-      }),
+      listBedVersions: () => {
+        if (this.versionsFail) throw new ConnectError("The connection dropped", Code.Unavailable);
+        const versions = this.#versions.map((_, i) => ({ number: i + 1 }));
+        return { versions, current: versions.length };
+      },
       restoreBedVersion: ({ groupId, number }) => {
         this.change(groupId, this.#versions[number - 1] ?? []);
         return { beds: this.beds };

@@ -23,12 +23,18 @@ export class Versions {
     return this.list.some((version) => version.number === number) ? number : 0;
   }
 
-  /** Reads them, once for each that the plates are at. */
+  /** Reads them, once for each that the plates are at. Where that fails, those last read stay. */
   read(): Promise<void> {
     const { setId, bed } = this.#plates;
     const at = `${setId} ${bed?.version}`;
-    if (this.#asked?.for !== at) this.#asked = { for: at, done: this.#read(setId) };
-    return this.#asked.done;
+    if (this.#asked?.for === at) return this.#asked.done;
+    const done = this.#read(setId);
+    const asked = { for: at, done };
+    this.#asked = asked;
+    done.catch(() => {
+      if (this.#asked === asked) this.#asked = undefined;
+    });
+    return done;
   }
 
   async #read(groupId: string): Promise<void> {
@@ -39,14 +45,9 @@ export class Versions {
       this.current = 0;
     }
     this.#of = groupId;
-    try {
-      const { versions, current } = await beds.listBedVersions({ groupId });
-      if (groupId !== this.#plates.setId) return;
-      this.list = keep(this.list, versions);
-      this.current = current;
-    } catch {
-      // Those last read stay.
-      this.#asked = undefined;
-    }
+    const { versions, current } = await beds.listBedVersions({ groupId });
+    if (groupId !== this.#plates.setId) return;
+    this.list = keep(this.list, versions);
+    this.current = current;
   }
 }
