@@ -10,11 +10,13 @@ import {
   QueueService,
   SliceService,
   SliceState,
+  TaskState,
 } from "../../../protocol";
 import { libraryOf } from "../library/library";
 import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
 import { joined, moved } from "../mesh/soup";
+import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { testQuarn } from "../test-quarn";
 
@@ -194,4 +196,7 @@ test("a changed bed is sliced, and its review tells what hangs in the air", asyn
   const failed = await until(quarn, bed.id, SliceState.FAILED);
   expect(failed.sliceError).toContain("is off the plate");
   expect(quarn.beds.get(bed.id)?.queued).toBe(1);
+  expect(tasksOf(quarn).list()).toMatchObject([{ state: TaskState.FAILED, bedId: bed.id }]);
+  await save("", [bed.groupId, failed.version, []]);
+  expect(tasksOf(quarn).list()).toEqual([]);
 });

@@ -82,6 +82,11 @@ class Slicer {
     const tasks = tasksOf(this.#quarn);
     const waiting = new Map(this.#waiting().map((bed) => [`next-${bed.id}`, bed]));
     tasks.drop(({ id, state }) => state === TaskState.WAITING && !waiting.has(id));
+    // Nobody can mend what failed on a bed that is gone or was changed since.
+    tasks.drop(
+      ({ kind, state, bedId }) =>
+        kind === TaskKind.SLICE && state === TaskState.FAILED && !this.#mayHaveFailed(bedId),
+    );
     this.#awaits = false;
     for (const [id, bed] of waiting) {
       const drive = this.#driveAwayOf(bed);
@@ -91,6 +96,11 @@ class Slicer {
       tasks.put({ ...task, id, bedId: bed.id, detail: drive && `${drive} is not connected` });
     }
     if (!this.#busy) this.#work();
+  }
+
+  #mayHaveFailed(id: string): boolean {
+    const state = this.#quarn.beds.get(id)?.sliceState;
+    return state === SliceState.FAILED || state === SliceState.SLICING;
   }
 
   #driveAwayOf({ items }: Bed): string {
