@@ -47,19 +47,25 @@ test("where a bed's prints stand, and those of a folder's beds", () => {
     create(JobSchema, { state: JobState.QUEUED, ...init });
   const queue = [
     job({ bedId: "sent", state: JobState.STARTING }),
+    // The lists are read one by one: this one has started since.
+    job({ id: "begun", bedId: "begun", printerId: "Alder", state: JobState.STARTING }),
     job({ bedId: "twice" }),
     job({ bedId: "" }),
     job({ bedId: "other" }),
     job({ bedId: "twice" }),
     job({ bedId: "twice", later: true }),
   ];
-  const running = ["Alder", "Birch", ""].map((printerId) =>
-    job({ bedId: "busy", printerId, state: JobState.PRINTING }),
-  );
+  const running = [
+    ...["Alder", "Birch", ""].map((printerId) =>
+      job({ id: `on ${printerId}`, bedId: "busy", printerId, state: JobState.PRINTING }),
+    ),
+    job({ id: "begun", bedId: "begun", printerId: "Alder", state: JobState.PRINTING }),
+  ];
   const beds = standings(queue, running, name);
   const labels = (id: string) => standingBadges(beds.get(id)).map(({ label }) => label);
-  expect(["sent", "twice", "other", "busy", "idle"].map(labels)).toEqual([
+  expect(["sent", "begun", "twice", "other", "busy", "idle"].map(labels)).toEqual([
     ["Printing"],
+    ["Printing on Alder"],
     ["Queued #1 ×2", "Later"],
     ["Queued #2"],
     ["Printing on 2 printers"],

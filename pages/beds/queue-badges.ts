@@ -63,9 +63,11 @@ export function standings(queue: Job[], running: Job[], name: NameOf): Map<strin
     return standing;
   };
   const printer = ({ printerId }: Job) => (printerId ? name(printerId) : "");
+  // The two lists come one by one, and a print that has just begun may be in both.
+  const begun = new Set(running.map(({ id }) => id));
   let place = 0;
   for (const job of queue) {
-    if (!job.bedId) continue;
+    if (!job.bedId || begun.has(job.id)) continue;
     const standing = of(job.bedId);
     if (job.state === JobState.STARTING) standing.printing.push(printer(job));
     else if (job.later) standing.later++;
