@@ -100,8 +100,18 @@ test("a part that changed at its source takes the beds along that can be moved",
   await parts.getByRole("row").filter({ hasText: "Screwdriver rack" }).dblclick();
   await page.getByRole("button", { name: "Update to V2" }).click();
   const sheet = page.getByRole("dialog", { name: "Screwdriver rack is on 1 bed" });
+  const get = sheet.getByRole("button", { name: "Update to V2 and update 1 bed" });
   await sheet.getByRole("checkbox", { name: "Select all" }).click();
-  await sheet.getByRole("button", { name: "Update to V2 and update 1 bed" }).click();
+  // Who closes the sheet before Onshape has answered hears all the same that it failed.
+  await app.refuse("LibraryService.UpdatePart", "Onshape is closed today", "held");
+  await get.click();
+  await page.keyboard.press("Escape");
+  await app.release();
+  await page.getByRole("alert").filter({ hasText: "Onshape is closed today" }).waitFor();
+
+  await page.getByRole("button", { name: "Update to V2" }).click();
+  await sheet.getByRole("checkbox", { name: "Select all" }).click();
+  await get.click();
   await page.getByText("Brought in revision 2. The bed was not moved.").waitFor();
   await page.getByText("Screwdriver rack could not be moved: it is printing now").waitFor();
   await page.getByText("Revision 2 (newest)").waitFor();

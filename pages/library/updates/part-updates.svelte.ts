@@ -2,6 +2,7 @@ import { untrack } from "svelte";
 import type { Entry, PartBed, UpdatePartResponse } from "../../../protocol";
 import { Command } from "../../kit/command.svelte";
 import { toast } from "../../kit/floating/toasts.svelte";
+import { toldElsewhere } from "../../kit/told-elsewhere";
 import { library } from "../../server/transport";
 import { type Outcome, outcomeOf } from "./outcome";
 import { needsCheck } from "./update-words";
@@ -85,7 +86,7 @@ export class PartUpdates {
     const { beds } = await library.listPartBeds({ entryId: id });
     if (!this.#isShown(id)) return;
     if (beds.length > 0) this.beds = beds;
-    else this.done(await library.updatePart({ entryId: id, bedIds: [] }), id);
+    else this.done(await toldElsewhere(() => library.updatePart({ entryId: id, bedIds: [] })), id);
   }
 
   done(answer: UpdatePartResponse, id: string): void {
