@@ -62,9 +62,15 @@ test("a print is marked failed and noted by keyboard, and a refusal loses nothin
   await printed("Gears").first().click();
   await button("Mark failed…").press("Enter");
   await app.window.keyboard.type("warped");
-  await app.refuse("QueueService.MarkFailed", "Somebody else is at it");
+  // Who closes the sheet before the answer has come hears it too.
+  await app.refuse("QueueService.MarkFailed", "Somebody else is at it", "held");
   await press("Enter");
-  await app.window.getByText("Somebody else is at it").waitFor();
+  await press("Escape");
+  await app.release();
+  const why = { hasText: "Somebody else is at it" };
+  await app.window.getByRole("alert").filter(why).waitFor();
+  await button("Mark failed…").press("Enter");
+  await app.window.getByRole("dialog").filter(why).waitFor();
   await press("Enter");
   await list("Attempts").getByText("Failed").waitFor();
   await app.window.getByText("Queued again: Gears").waitFor();
