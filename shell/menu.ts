@@ -1,9 +1,9 @@
 import { BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { Navigation, PageCommand } from "../bridge/navigation";
+import { reload } from "./ask-before-quitting";
 import { openWindow } from "./opening";
 import { pageWindow, tell } from "./pages";
 import { surroundings } from "./surroundings";
-import { reload } from "./unsaved";
 
 type Item = MenuItemConstructorOptions;
 

@@ -3,6 +3,7 @@ import { extname } from "node:path";
 import { app, clipboard, shell } from "electron";
 import type { UploadResult } from "../bridge/records";
 import { analytics, setSharing, track } from "./analytics";
+import { noteUnsaved } from "./ask-before-quitting";
 import { handOff, hasBambuConnect } from "./bambu-connect";
 import { blobCacheUse } from "./blob-cache";
 import { config, isHost } from "./config";
@@ -27,7 +28,6 @@ import { serve } from "./serve";
 import { findQuarns } from "./server/find";
 import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
-import { noteUnsaved } from "./unsaved";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 import { join, signIn, signOut, useThisComputer } from "./which-quarn";
 

@@ -3,13 +3,13 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, autoUpdater, shell } from "electron";
 import { flushAnalytics } from "./analytics";
+import { mayQuit } from "./ask-before-quitting";
 import { stopClientApi } from "./client-api";
 import { image } from "./image";
 import type { Launch } from "./launch";
 import { leave } from "./pages";
 import { endPrograms } from "./server/programs";
 import { surroundings } from "./surroundings";
-import { mayQuit } from "./unsaved";
 
 let programsEnded = false;
 

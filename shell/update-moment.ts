@@ -1,12 +1,12 @@
 import { rm } from "node:fs/promises";
 import { powerMonitor } from "electron";
+import { isUnsaved, saved } from "./ask-before-quitting";
 import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
 import { openWindow } from "./opening";
 import { pageWindow } from "./pages";
 import { endPrograms } from "./server/programs";
-import { isUnsaved, saved } from "./unsaved";
 import type { UpdateMoment } from "./updates";
 import { startPrograms } from "./which-quarn";
 

@@ -1,4 +1,5 @@
 import { track } from "./analytics";
+import { leaveQuarn } from "./ask-before-quitting";
 import { forgetBlobs } from "./blob-cache";
 import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
@@ -9,7 +10,6 @@ import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";
 import { accountServer } from "./services";
-import { leaveQuarn } from "./unsaved";
 
 /**
  * Which quarn this computer uses, and the ways to another. Each way saves the settings record first;

@@ -1,4 +1,4 @@
-import { holdWork } from "../data/held-work";
+import { holdWork } from "../data/unsaved-work";
 import type { Editor } from "./editor";
 
 /** Has the application wait with quitting while an editor holds what the server does not have. */

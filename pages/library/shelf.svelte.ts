@@ -1,4 +1,4 @@
-import { holdWork } from "../data/held-work";
+import { holdWork } from "../data/unsaved-work";
 import { eachFile, filePart, onshapeParts } from "../incoming/asked-parts";
 import { type AskedPart, Bringing, type Lot, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, PartsTarget } from "../incoming/parts-target";

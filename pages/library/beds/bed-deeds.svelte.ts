@@ -1,7 +1,7 @@
 import { track } from "../../data/analytics.svelte";
 import { plural } from "../../data/formats";
-import { holdWork } from "../../data/held-work";
 import { router } from "../../data/router.svelte";
+import { holdWork } from "../../data/unsaved-work";
 import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
 import { Command } from "../../kit/command.svelte";

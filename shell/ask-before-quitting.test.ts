@@ -1,6 +1,6 @@
 import type { BrowserWindow } from "electron";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { mayQuit, noteUnsaved } from "./unsaved";
+import type { mayQuit, noteUnsaved } from "./ask-before-quitting";
 
 const showMessageBox = vi.hoisted(() => vi.fn());
 vi.mock("electron", () => ({ dialog: { showMessageBox } }));
@@ -13,7 +13,7 @@ beforeEach(async () => {
   vi.useFakeTimers();
   vi.resetModules();
   showMessageBox.mockReset();
-  ({ noteUnsaved: note, mayQuit: may } = await import("./unsaved"));
+  ({ noteUnsaved: note, mayQuit: may } = await import("./ask-before-quitting"));
   return () => vi.useRealTimers();
 });
 
