@@ -14,7 +14,6 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { Away } from "./away";
 import {
   blobCacheUse,
   blobDir,
@@ -24,6 +23,7 @@ import {
   Recent,
   stale,
 } from "./blob-cache";
+import { Away } from "./missing-drive";
 
 const shell = vi.hoisted(() => ({
   settings: { server: "", token: "secret", hosting: false },

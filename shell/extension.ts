@@ -11,7 +11,7 @@ import { readJson, replaceFile, replaceFolder } from "./files";
 import { inWords, messageOf } from "./forwarding/network-errors";
 import { installed, userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
-import { lasting } from "./lasting";
+import { lasting } from "./lasting-file";
 import { EXTENSION_ID, extensionFeed } from "./services";
 import { clock, surroundings } from "./surroundings";
 

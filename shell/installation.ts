@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { app } from "electron";
-import { image } from "./image";
+import { image } from "./app-image";
 import { surroundings } from "./surroundings";
 
 /** Whether this build keeps itself up to date, opens at login and takes quarn:// links. */

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
 import { ONSHAPE } from "../bridge/onshape";
-import { startedBy } from "./image";
+import { startedBy } from "./app-image";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";

@@ -5,7 +5,7 @@ import { APP_ID } from "./build-settings";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
-import { endTries } from "./forwarding/tries";
+import { endRequests } from "./forwarding/timeouts";
 import { installed } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
@@ -23,7 +23,7 @@ import { linkCommand } from "./server/binary";
 import { denyPermissions } from "./sign-in-page";
 import { clock, surroundings } from "./surroundings";
 import { makeTray } from "./tray";
-import { restarted, updateMoment } from "./update-moment";
+import { restarted, updateRestart } from "./update-restart";
 import { startUpdates } from "./updates";
 import { followed, startHostAhead, startServices } from "./which-quarn";
 import { lacksX11, ON_X11 } from "./x11";
@@ -97,7 +97,7 @@ async function readKept() {
 async function start(kept: ReturnType<typeof readKept>) {
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
-  powerMonitor.on("resume", endTries);
+  powerMonitor.on("resume", endRequests);
   // What the pages need of the system they get from the bridge.
   denyPermissions(session.defaultSession);
   serveOperations();
@@ -117,7 +117,7 @@ async function start(kept: ReturnType<typeof readKept>) {
   allowAgent();
   void linkCommand();
   startExtension();
-  startUpdates(updateMoment, (state) => broadcast("updatesChanged", state));
+  startUpdates(updateRestart, (state) => broadcast("updatesChanged", state));
   makePanel();
   clock.setTimeout(() => isLeaving() || loadPanel(), LOAD_PANEL_AFTER_MS);
 }

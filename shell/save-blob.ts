@@ -2,13 +2,13 @@ import { copyFile, rename, rm } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { BrowserWindow } from "electron";
 import type { SavedBlob } from "../bridge/records";
-import { awayFrom } from "./away";
 import { blobDir, cachedPath } from "./blob-cache";
 import { config, isHost } from "./config";
 import { askWhere } from "./dialogs";
 import { discard } from "./discard";
 import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
+import { awayFrom } from "./missing-drive";
 import { saveBody } from "./save-body";
 
 /** Saves a stored file where the person says, asked over the given window. */

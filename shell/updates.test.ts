@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { UpdateMoment } from "./updates";
+import type { UpdateRestart } from "./updates";
 
 const MINUTE = 60_000;
 const told = vi.hoisted(() => ({ events: [] as unknown[] }));
@@ -10,7 +10,7 @@ vi.mock("./analytics", () => ({ track: (...event: unknown[]) => told.events.push
 vi.mock("./system-updater", () => ({ systemUpdater: () => updater }));
 
 let updater: EventEmitter & { checkForUpdates: () => void; quitAndInstall: () => void };
-let moment: { [Name in keyof UpdateMoment]: ReturnType<typeof vi.fn> };
+let restart: { [Name in keyof UpdateRestart]: ReturnType<typeof vi.fn> };
 let updates: typeof import("./updates");
 
 /** A run of its own, an hour after its start, with a person at the computer. */
@@ -20,7 +20,7 @@ async function start(packaged = true, platform: NodeJS.Platform = "win32") {
   const { surroundings } = await import("./surroundings");
   Object.assign(surroundings, { packaged, platform });
   updates = await import("./updates");
-  updates.startUpdates(moment as unknown as UpdateMoment, () => {});
+  updates.startUpdates(restart as unknown as UpdateRestart, () => {});
 }
 
 const downloaded = (version = "2.0.0") => updater.emit("update-downloaded", { version });
@@ -32,7 +32,7 @@ beforeEach(async () => {
     checkForUpdates: vi.fn(),
     quitAndInstall: vi.fn(),
   });
-  moment = {
+  restart = {
     windowClosedFor: vi.fn(() => 0),
     away: vi.fn(() => 0),
     busy: vi.fn(async () => false),
@@ -63,14 +63,14 @@ test("an installed build looks for updates soon after its start and every hour",
 test("an update waits until nobody is disturbed and no print is being sent", async () => {
   await vi.advanceTimersByTimeAsync(MINUTE);
   downloaded();
-  moment.away.mockReturnValue(10 * MINUTE - 1);
+  restart.away.mockReturnValue(10 * MINUTE - 1);
   await vi.advanceTimersByTimeAsync(30 * MINUTE);
-  moment.windowClosedFor.mockReturnValue(10 * MINUTE);
-  moment.busy.mockResolvedValueOnce(true);
+  restart.windowClosedFor.mockReturnValue(10 * MINUTE);
+  restart.busy.mockResolvedValueOnce(true);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(moment.restarting).toHaveBeenCalledOnce();
+  expect(restart.restarting).toHaveBeenCalledOnce();
   expect(updater.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);
 });
 
@@ -78,13 +78,13 @@ test("where the system wants a password, an update waits for somebody who asks a
   await start(true, "linux");
   await vi.advanceTimersByTimeAsync(MINUTE);
   downloaded();
-  moment.windowClosedFor.mockReturnValue(10 * MINUTE);
-  moment.away.mockReturnValue(10 * MINUTE);
+  restart.windowClosedFor.mockReturnValue(10 * MINUTE);
+  restart.away.mockReturnValue(10 * MINUTE);
   await vi.advanceTimersByTimeAsync(MINUTE);
   await updates.updateNow();
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
-  moment.away.mockReturnValue(0);
+  restart.away.mockReturnValue(0);
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(updater.quitAndInstall).toHaveBeenCalledTimes(1);
   updater.emit("error", new Error("no password"));
@@ -96,7 +96,7 @@ test("where the system wants a password, an update waits for somebody who asks a
 
 test("whoever asks gets it at once, or as soon as it is there", async () => {
   await updates.updateNow();
-  moment.busy.mockResolvedValueOnce(true);
+  restart.busy.mockResolvedValueOnce(true);
   downloaded();
   await vi.advanceTimersByTimeAsync(0);
   expect(updater.quitAndInstall).not.toHaveBeenCalled();
@@ -120,11 +120,11 @@ test("without an installation the next start knows of none", async () => {
   downloaded();
   let open = false;
   updates.setFleetGate(() => open);
-  moment.away.mockReturnValue(10 * MINUTE);
+  restart.away.mockReturnValue(10 * MINUTE);
   await vi.advanceTimersByTimeAsync(MINUTE);
   await updates.installUpdate();
   await updates.installAsked();
-  expect(moment.restarting).not.toHaveBeenCalled();
+  expect(restart.restarting).not.toHaveBeenCalled();
 
   open = true;
   updates.beforeInstall(() => Promise.reject(new Error("offline")));
@@ -132,7 +132,7 @@ test("without an installation the next start knows of none", async () => {
     updater.emit("error", new Error("the file is gone"));
   });
   await updates.installUpdate();
-  expect(moment.staying).toHaveBeenCalledOnce();
+  expect(restart.staying).toHaveBeenCalledOnce();
   expect(updates.updateState().error).toBe("the file is gone");
   // A failed installation is not tried again every minute.
   await vi.advanceTimersByTimeAsync(MINUTE);

@@ -7,8 +7,8 @@ import { installed, updateAsksPassword } from "./installation";
 import { clock } from "./surroundings";
 import { systemUpdater } from "./system-updater";
 
-/** Tells when an installation disturbs nobody. Times are in milliseconds. */
-export interface UpdateMoment {
+/** What an update must know before it restarts the application, and has done around that; in ms. */
+export interface UpdateRestart {
   /** 0 while the main window is visible. */
   windowClosedFor(): number;
   /** Since anybody last used the computer. */
@@ -41,7 +41,7 @@ const now = {
 
 /** Those who are told of an update on its way, or have a say in it. */
 const others = {
-  moment: undefined as UpdateMoment | undefined,
+  restart: undefined as UpdateRestart | undefined,
   changed: (_state: UpdateState) => {},
   mayInstall: () => true,
   leaving: async () => {},
@@ -75,8 +75,8 @@ function change(next: Partial<typeof told>) {
   others.changed(updateState());
 }
 
-export function startUpdates(moment: UpdateMoment, onChange: (state: UpdateState) => void) {
-  others.moment = moment;
+export function startUpdates(restart: UpdateRestart, onChange: (state: UpdateState) => void) {
+  others.restart = restart;
   others.changed = onChange;
   clock.setTimeout(checkForUpdates, FIRST_CHECK);
   clock.setInterval(checkForUpdates, CHECK_EVERY);
@@ -112,7 +112,7 @@ function failed(error: unknown) {
   now.asked = false;
   if (now.installing) {
     now.installing = false;
-    others.moment?.staying().catch(() => {});
+    others.restart?.staying().catch(() => {});
   }
   change({ checking: false, error: messageOf(error) });
 }
@@ -130,21 +130,21 @@ export async function checkForUpdates(): Promise<void> {
 const canInstall = () => told.ready !== "" && !now.tried && others.mayInstall() && canAskPassword();
 
 /** Until the password is given the whole application stands still, so somebody has to be there. */
-const canAskPassword = () => !updateAsksPassword() || (others.moment?.away() ?? 0) < THERE_FOR;
+const canAskPassword = () => !updateAsksPassword() || (others.restart?.away() ?? 0) < THERE_FOR;
 
 async function tryInstalling() {
-  const { moment } = others;
+  const { restart } = others;
   const disturbsNobody =
     !updateAsksPassword() &&
-    moment &&
-    Math.max(moment.windowClosedFor(), moment.away()) >= QUIET_FOR;
+    restart &&
+    Math.max(restart.windowClosedFor(), restart.away()) >= QUIET_FOR;
   if (now.asked || disturbsNobody) await installAsked();
 }
 
 /** Installs for somebody who asked: at once, but never while a print is being sent. */
 export async function installAsked(): Promise<void> {
-  const { moment } = others;
-  if (moment && canInstall() && !(await moment.busy())) await installUpdate();
+  const { restart } = others;
+  if (restart && canInstall() && !(await restart.busy())) await installUpdate();
 }
 
 /** Ends the application, installs what was downloaded, and starts again. */
@@ -153,7 +153,7 @@ export async function installUpdate(): Promise<void> {
   now.tried = true;
   now.installing = true;
   await others.leaving().catch(() => {});
-  await others.moment?.restarting().catch(() => {});
+  await others.restart?.restarting().catch(() => {});
   try {
     updater().quitAndInstall(true, true);
   } catch (error) {

@@ -3,7 +3,7 @@ import { leaveQuarn } from "./ask-before-quitting";
 import { forgetBlobs } from "./blob-cache";
 import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
-import { forgetCopies, ownerOf } from "./copies";
+import { forgetCopies, ownerOf } from "./offline-copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./pages";
 import { restartAgent, stopAgent } from "./server/agent";

@@ -1,7 +1,7 @@
 import { type Bed, BedSchema, BedService } from "../../protocol";
-import { COPIES } from "./copies";
 import { soon } from "./debounce";
 import { readList } from "./long-lists";
+import { COPIES } from "./offline-copies";
 import { Slot } from "./slot.svelte";
 import { folders as folderService } from "./transport";
 

@@ -1,9 +1,9 @@
 import { Code, ConnectError } from "@connectrpc/connect";
 import { untrack } from "svelte";
 import { keep } from "./compare";
-import { type Copy, copyFor, restore, saveSoon } from "./copies";
 import { firstDrawing } from "./first-drawing";
 import { trouble } from "./freshness";
+import { type Copy, copyFor, restore, saveSoon } from "./offline-copies";
 
 /** How many slots are kept when nobody uses them. */
 const KEPT = 150;

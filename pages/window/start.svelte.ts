@@ -2,9 +2,9 @@ import { type Component, mount } from "svelte";
 import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { onePressEach } from "../kit/one-press";
-import { ready } from "../server/copies";
 import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
+import { ready } from "../server/offline-copies";
 import App from "./App.svelte";
 
 /** A server that is there answers within this, and the first thing drawn is then the right one. */

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { endStreams, handleScheme } from "./scheme";
-import { endTries } from "./tries";
+import { endRequests } from "./timeouts";
 
 const shell = vi.hoisted(() => ({
   settings: { server: "", token: "", account: false },
@@ -255,7 +255,7 @@ test("a lost connection ends its call after a while, and at once when the comput
   await open("before");
   // The second look that it takes later would end what another test asks.
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  endTries();
+  endRequests();
   vi.useRealTimers();
   expect(await said(lost)).toEqual([503, "1", words("the connection dropped")]);
   await expect(stream.text()).rejects.toThrow(words("the connection dropped"));

@@ -1,6 +1,6 @@
 import { protocol } from "electron";
-import { Away, away, wantsPicture } from "../away";
 import { cachedBlob } from "../blob-cache";
+import { Away, away, wantsPicture } from "../missing-drive";
 import { followed } from "./followed";
 import { described, failed, isStream, messageOf, serverHop } from "./network-errors";
 import { serverFetch } from "./server-fetch";

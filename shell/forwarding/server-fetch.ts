@@ -2,7 +2,7 @@ import { config } from "../config";
 import { discard } from "../discard";
 import { hostStarted } from "../server/host";
 import { inWords } from "./network-errors";
-import { attempt, patienceFor } from "./tries";
+import { attempt, patienceFor } from "./timeouts";
 
 interface ServerRequest {
   method?: string;

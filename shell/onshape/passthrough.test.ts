@@ -2,7 +2,7 @@ import { request as ask } from "node:http";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OnshapeLogin } from "../../bridge/records";
 import { Listeners } from "../listeners";
-import { keepPlace } from "./keep";
+import { keepPlace } from "./agent-files";
 import { startPassthrough } from "./passthrough";
 import type { OnshapeAnswer, OnshapeRequest } from "./requests";
 

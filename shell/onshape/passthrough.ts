@@ -4,7 +4,7 @@ import type { OnshapeLogin } from "../../bridge/records";
 import { messageOf } from "../forwarding/network-errors";
 import { isSecret, makeSecret } from "../secrets";
 import { clock } from "../surroundings";
-import { onshapeKeepEnv } from "./keep";
+import { onshapeKeepEnv } from "./agent-files";
 import type { AskOnshape, OnshapeAnswer } from "./requests";
 
 const SECRET_HEADER = "x-quarn-secret";

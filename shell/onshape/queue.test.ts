@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { createQueue } from "./queue";
+import { endpointOf, whatFor } from "./request-words";
 import type { OnshapeAnswer, OnshapeRequest } from "./requests";
-import { endpointOf, whatFor } from "./words";
 
 const START = Date.parse("2026-01-01T00:00:00Z");
 const ID = "0123456789abcdef01234567";

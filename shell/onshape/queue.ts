@@ -1,7 +1,7 @@
 import type { OnshapeQueued, OnshapeQueueSnapshot } from "../../bridge/records";
 import { type Clock, clock as systemClock } from "../surroundings";
+import { endpointOf, isPicture, whatFor } from "./request-words";
 import type { AskOnshape, OnshapeAnswer, OnshapeRequest } from "./requests";
-import { endpointOf, isPicture, whatFor } from "./words";
 
 /** Least time between the end of one request to Onshape and the start of the next. */
 const GAP_MS = 500;

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Writable } from "node:stream";
 import { app } from "electron";
 import { installed, resource } from "../installation";
-import { lasting } from "../lasting";
+import { lasting } from "../lasting-file";
 import { surroundings } from "../surroundings";
 import { isNodeScript } from "./node-script";
 

@@ -1,7 +1,7 @@
 import { type Entry, EntrySchema, type GetEntryResponse, LibraryService } from "../../../protocol";
 import { retagged } from "../../data/tags";
-import { COPIES } from "../../server/copies";
 import { readList } from "../../server/long-lists";
+import { COPIES } from "../../server/offline-copies";
 import { slotFor } from "../../server/slot.svelte";
 import { tags } from "../../server/transport";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { away, wantsPicture } from "./away";
+import { away, wantsPicture } from "./missing-drive";
 
 test("who asks for a picture gets one that names the drive, anybody else a sentence", async () => {
   const drive = "Fotos <ü> & 写真";

@@ -10,7 +10,7 @@ async function page(lists: Record<string, { at: number; bytes: Uint8Array }>, ow
   vi.resetModules();
   const keepCopy = vi.fn();
   vi.stubGlobal("quarn", { copies: async () => ({ owner, lists }), keepCopy });
-  const copies = await import("./copies");
+  const copies = await import("./offline-copies");
   const { Slot } = await import("./slot.svelte");
   const slot = new Slot(copies.COPIES.beds);
   return { ...copies, slot, Slot, keepCopy };

@@ -64,7 +64,7 @@ export async function attempt(
 }
 
 /** The computer has slept, and its connections may be gone: all that is on its way ends. */
-export function endTries() {
+export function endRequests() {
   const end = (one: Try) => one.end("the computer has slept", "ECONNRESET");
   for (const one of tries) end(one);
   // What was asked since may have been given a connection from before.

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type Config, saveConfig } from "./config";
-import { copies, forgetCopies, keepCopy, ownerOf } from "./copies";
+import { copies, forgetCopies, keepCopy, ownerOf } from "./offline-copies";
 
 const desktop = vi.hoisted(() => ({ folder: "" }));
 vi.mock("electron", () => ({ app: { getPath: () => desktop.folder } }));

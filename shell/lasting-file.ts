@@ -1,8 +1,8 @@
 import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { app } from "electron";
+import { image } from "./app-image";
 import { replaceFolder } from "./files";
-import { image } from "./image";
 import { resource, userFile } from "./installation";
 
 /** What others use of this build also when it does not run. */

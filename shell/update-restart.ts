@@ -7,7 +7,7 @@ import { windowClosedFor } from "./main-window";
 import { openWindow } from "./opening";
 import { pageWindow } from "./pages";
 import { endPrograms } from "./server/programs";
-import type { UpdateMoment } from "./updates";
+import type { UpdateRestart } from "./updates";
 import { startPrograms } from "./which-quarn";
 
 /** Left for the next start when the application restarts to install an update. */
@@ -18,7 +18,7 @@ export interface UpdateMarker {
 
 const marker = () => userFile("update-restart.json");
 
-export const updateMoment: UpdateMoment = {
+export const updateRestart: UpdateRestart = {
   windowClosedFor,
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {
