@@ -69,4 +69,5 @@ test("a bed that is gone comes back with all its parts and prints, whoever delet
   await app.window.getByText("This bed is gone").waitFor();
   await button("Bring it back").click();
   await expect.poll(async () => (await rooks())?.items).toEqual(now?.items);
+  await expect.poll(waiting).toEqual([false]);
 });

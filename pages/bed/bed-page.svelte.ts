@@ -121,6 +121,7 @@ export class BedPage {
       this.speaksFor = "parts";
     });
     $effect(() => (asked.active ? watchClock() : undefined));
+    $effect(() => this.editor?.queueView.followQueue());
     readAgain(() => this.editor?.document);
   }
 

@@ -8,25 +8,51 @@ export interface LostPrint {
   count: number;
 }
 
-/** The prints that waited for plates which a person took away or emptied, should they come back. */
+/** What waits of a bed, with the parts that lie on it. */
+interface Waiting {
+  parts: string;
+  prints: LostPrint[];
+}
+
+/** The prints that waited for plates which were taken away or emptied, should they come back. */
 export class LostPrints {
-  /** By bed, with the parts that lay on it. */
-  readonly #lost = new Map<string, { parts: string; prints: LostPrint[] }>();
+  /** By bed: what waits now, or did when others deleted it. */
+  readonly #waiting = new Map<string, Waiting>();
+  readonly #lost = new Map<string, Waiting>();
   #back = new Set<string>();
+
+  /**
+   * Notes what waits now; `hasNone` is whether a bed that is there says that nothing does. When others
+   * delete a bed, the queue may have lost its prints before anybody knows.
+   */
+  see(plates: readonly Bed[], queue: readonly Job[], hasNone: (bedId: string) => boolean): void {
+    for (const plate of plates) {
+      const prints = printsOf(plate.id, queue);
+      if (prints.length > 0) this.#waiting.set(plate.id, { parts: partsOn(plate), prints });
+      else if (this.#waiting.has(plate.id) && hasNone(plate.id)) this.#waiting.delete(plate.id);
+    }
+  }
+
+  /** What waits is no longer followed. */
+  unsee(): void {
+    this.#waiting.clear();
+  }
 
   /** Notes what an edit takes away and brings back. */
   note({ before, after }: Change, queue: readonly Job[]): void {
-    const filled = new Map(after.map((plate) => [plate.id, partsOn(plate)]));
-    for (const plate of before) {
-      const parts = partsOn(plate);
-      if (!parts || filled.get(plate.id)) continue;
-      this.#back.delete(plate.id);
-      const prints = printsOf(plate.id, queue);
-      if (prints.length > 0) this.#lost.set(plate.id, { parts, prints });
+    const [was, is] = [before, after].map(
+      (plates) => new Map(plates.map((plate) => [plate.id, partsOn(plate)])),
+    ) as [Map<string, string>, Map<string, string>];
+    for (const [id, waiting] of this.#waiting) if (!was.has(id)) this.#lost.set(id, waiting);
+    for (const [id, parts] of was) {
+      if (!parts || is.get(id)) continue;
+      this.#back.delete(id);
+      const prints = printsOf(id, queue);
+      if (prints.length > 0) this.#lost.set(id, { parts, prints });
     }
     // With other parts on, nobody has said that it is to be printed.
-    for (const [id, parts] of filled)
-      if (parts && this.#lost.get(id)?.parts === parts) this.#back.add(id);
+    for (const [id, parts] of is)
+      if (parts && !was.get(id) && this.#lost.get(id)?.parts === parts) this.#back.add(id);
   }
 
   /** The prints to queue again, of plates that are back as they were. */

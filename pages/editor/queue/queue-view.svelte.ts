@@ -40,6 +40,13 @@ export class QueueView {
     this.#document = document;
   }
 
+  /** Remembers what waits of the plates while their page follows it, should others delete them. */
+  followQueue(): void {
+    const hasNone = (id: string) => live.bed(id)?.queued === 0;
+    $effect(() => this.#lost.see(this.#document.plates, live.queue, hasNone));
+    $effect(() => () => this.#lost.unsee());
+  }
+
   /** Notes what an edit did to the plates: those that it made stay in the view, though not queued. */
   note(edit: Change): void {
     this.#lost.note(edit, live.queue);
