@@ -2,6 +2,7 @@ import type { Job } from "../../protocol";
 import { Command } from "../kit/command.svelte";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
+import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
 
 /** What a person does to the queue, and why the last of it failed. */
@@ -38,6 +39,8 @@ export class QueueActions {
   async move(id: string, before: string, later: boolean): Promise<void> {
     if (!later) this.arriving = [...this.arriving, id];
     await this.last.run(() => moveJob(id, before, later));
+    // The move showed before the server had it, and so may have been planned without.
+    void forecast.refresh();
     if (!later) this.arriving = this.arriving.toSpliced(this.arriving.indexOf(id), 1);
   }
 }

@@ -4,6 +4,8 @@ import { expect, test, vi } from "vitest";
 import { QueueService } from "../../protocol";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
+import { QueueActions } from "./actions.svelte";
+import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
 
 const shown = () => live.queue.map(({ id }) => id).join(" ");
@@ -32,4 +34,22 @@ test("moved prints take their places at once, and reach the server one after ano
   await taken;
   expect(asked).toEqual(["a", "x"]);
   expect(shown()).toBe("a b x");
+});
+
+test("the queue is planned anew once a moved print is where it was put", async () => {
+  let first = "a";
+  serve((router) =>
+    router.service(QueueService, {
+      listQueue: () => ({ jobs: [{ id: "a" }, { id: "b" }] }),
+      async moveJob({ jobId }) {
+        // The page shows the move already.
+        await forecast.refresh();
+        first = jobId;
+        return {};
+      },
+      forecast: () => ({ lanes: [{ prints: [{ jobId: first }] }] }),
+    }),
+  );
+  await new QueueActions().move("b", "a", false);
+  await vi.waitFor(() => expect(forecast.plan?.lanes[0]?.prints[0]?.jobId).toBe("b"));
 });
