@@ -3,8 +3,8 @@ import { message } from "../../data/formats";
 import { live } from "../../server/live.svelte";
 import { blobBytes } from "../../server/transport";
 import { geometryOf } from "../supports/review";
+import { drawnSlice, layersIn } from "./drawn-slice";
 import { type Fit, PlateView } from "./plate-view";
-import { layersIn, sliced } from "./sliced";
 
 export interface PlateAsked {
   slice: SliceSummary;
@@ -55,7 +55,7 @@ export class PlatePanel {
   readonly #asked: PlateAsked;
   readonly #drawn = $derived.by(() => {
     const { slice, model, room } = this.#asked;
-    return sliced(slice, live.catalog, model, room);
+    return drawnSlice(slice, live.catalog, model, room);
   });
   // Records come anew with every read: what is drawn follows only what they say.
   readonly #mesh = $derived(this.#drawn.mesh);

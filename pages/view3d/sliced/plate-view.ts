@@ -1,4 +1,4 @@
-import { Box3, Mesh, MeshBasicMaterial, Plane, Vector3 } from "three";
+import { Box3, Mesh, MeshBasicMaterial, Vector3 } from "three";
 import { geometryIn } from "../../../geometry/part-mesh";
 import type { ReviewGeometry } from "../../../protocol";
 import { partColor } from "../../data/colors";
@@ -7,7 +7,8 @@ import { partMaterial, SEE_THROUGH } from "../palette";
 import { type BedLook, type Plate, THICKNESS } from "../plate";
 import { Viewer } from "../viewer";
 import { pickUnder } from "./cut-pick";
-import { Lid, lidMaterial } from "./lid";
+import { LayerCut } from "./layer-cut";
+import { lidMaterial } from "./lid";
 import { ReviewDrawing } from "./review-drawing";
 
 /** With more triangles than this, parts are drawn without their creases. */
@@ -28,7 +29,7 @@ export class PlateView {
     polygonOffsetFactor: 1,
     polygonOffsetUnits: 1,
   });
-  readonly #cut = new Plane(new Vector3(0, 0, -1));
+  readonly #cut: LayerCut;
   #plate: Plate | undefined;
   #plateKey = "";
   #parts: Mesh | undefined;
@@ -36,13 +37,12 @@ export class PlateView {
   #which = "";
   #creases: ReturnType<typeof creaseSet> | undefined;
   readonly #review: ReviewDrawing;
-  #layer: number | undefined;
-  #lid: Lid | undefined;
   #fit: Fit = "plate";
 
   /** Fails where the page can get no 3D context. `seen` is told of each picture. */
   constructor(host: HTMLElement, cube: boolean, seen: () => void) {
     this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
+    this.#cut = new LayerCut(this.#view, this.#lidMaterial);
     this.#review = new ReviewDrawing(this.#view.scene);
     this.#view.parts = () => (this.#parts ? [this.#parts] : []);
     this.#view.shows = () => this.#framedBox();
@@ -77,7 +77,7 @@ export class PlateView {
     this.#plate?.dispose();
     this.#plate = this.#view.plate(width, depth, look);
     this.#view.scene.add(this.#plate.object);
-    this.#close();
+    this.#cut.through(this.#parts, this.#plate);
     this.#view.shown();
   }
 
@@ -86,7 +86,7 @@ export class PlateView {
     if (!this.#parts || which === this.#which) return;
     this.#dropParts();
     this.setReview(undefined);
-    this.#close();
+    this.#cut.through(this.#parts, this.#plate);
     this.#view.renew();
   }
 
@@ -97,13 +97,13 @@ export class PlateView {
     this.#dropParts();
     const parts = new Mesh(geometry, this.#material);
     parts.renderOrder = 1;
-    pickUnder(parts, () => this.#layer ?? Number.POSITIVE_INFINITY);
+    pickUnder(parts, () => this.#cut.height);
     this.#parts = parts;
     this.#veil = new Mesh(geometry, this.#veilMaterial);
     this.#veil.renderOrder = 0.5;
     this.#view.scene.add(parts.add(this.#veil));
     this.#restyle();
-    this.#close();
+    this.#cut.through(this.#parts, this.#plate);
     setTimeout(() => this.#grow(parts));
     const fresh = which !== this.#which;
     this.#which = which;
@@ -112,12 +112,7 @@ export class PlateView {
 
   /** Cuts away all above a height, or nothing. */
   setLayer(height: number | undefined): void {
-    if (height === this.#layer) return;
-    this.#layer = height;
-    this.#cut.constant = height ?? 0;
-    this.#view.clip(height === undefined ? [] : [this.#cut]);
-    if (this.#lid && height !== undefined) this.#lid.moveTo(height);
-    else this.#close();
+    this.#cut.moveTo(height);
   }
 
   /** What the look at the slice found, and the slicer's supports, which are hidden at first. */
@@ -139,21 +134,10 @@ export class PlateView {
     this.#plate?.dispose();
     this.#dropParts();
     this.#review.dispose();
-    this.#lid?.dispose();
+    this.#cut.dispose();
     for (const material of [this.#material, this.#lidMaterial, this.#veilMaterial])
       material.dispose();
     this.#view.dispose();
-  }
-
-  /** Puts the lid over the cut, where there is one. */
-  #close(): void {
-    this.#lid?.dispose();
-    this.#lid = undefined;
-    if (this.#layer !== undefined && this.#parts && this.#plate) {
-      this.#lid = new Lid(this.#parts.geometry, this.#lidMaterial, this.#plate, this.#layer);
-      this.#view.scene.add(this.#lid.object);
-    }
-    this.#view.draw();
   }
 
   /** Finds the creases once the parts themselves have been drawn. */

@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { CatalogSchema, SliceSummarySchema } from "../../../protocol";
-import { layersIn, sliced } from "./sliced";
+import { drawnSlice, layersIn } from "./drawn-slice";
 
 const catalog = create(CatalogSchema, {
   models: [
@@ -18,15 +18,15 @@ const catalog = create(CatalogSchema, {
 
 test("a slice is drawn on its printer's bed, else on the one told, else in the room there is", () => {
   const slice = (model: string, process = "") => create(SliceSummarySchema, { model, process });
-  expect(sliced(slice("mini", "fine"), catalog, "usual")).toMatchObject({
+  expect(drawnSlice(slice("mini", "fine"), catalog, "usual")).toMatchObject({
     width: 180,
     look: { model: "bed", texture: "" },
     layerHeight: 0.12,
   });
-  expect(sliced(slice(""), catalog, "mini")).toMatchObject({ depth: 180, layerHeight: 0.2 });
-  expect(sliced(slice("usual"), catalog)).toMatchObject({ width: 256, look: undefined });
+  expect(drawnSlice(slice(""), catalog, "mini")).toMatchObject({ depth: 180, layerHeight: 0.2 });
+  expect(drawnSlice(slice("usual"), catalog)).toMatchObject({ width: 256, look: undefined });
   const room = { width: 300, depth: 0 };
-  expect(sliced(slice("new"), catalog, "", room)).toMatchObject({ width: 300, depth: 256 });
+  expect(drawnSlice(slice("new"), catalog, "", room)).toMatchObject({ width: 300, depth: 256 });
 });
 
 test("layers are counted from heights as a mesh keeps them", () => {

@@ -2,7 +2,7 @@ import type { Catalog, SliceSummary } from "../../../protocol";
 import { bedOf, lookOf } from "../bed-looks";
 import type { BedLook } from "../plate";
 
-export interface Sliced {
+export interface DrawnSlice {
   /** The hash of the parts' mesh. */
   mesh: string;
   /** The hash of the drawing that came with the review; empty for none. */
@@ -15,12 +15,12 @@ export interface Sliced {
 }
 
 /** What a slice is drawn as; `name` is the printer model of one that names none. */
-export function sliced(
+export function drawnSlice(
   { model, process, color, meshSha256, review }: SliceSummary,
   catalog: Catalog | undefined,
   name = "",
   room?: { width: number; depth: number },
-): Sliced {
+): DrawnSlice {
   const printer = catalog?.models.find((one) => one.model === (model || name));
   const bed = printer && bedOf(printer);
   const preset = printer?.processes.find((one) => one.name === process);
