@@ -10,7 +10,7 @@ import { plates } from "../editor/test-editor";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { type AskedBed, BedPage } from "./bed-page.svelte";
-import { press } from "./keys";
+import { press } from "./tool-keys";
 
 let end = () => {};
 beforeEach(() => {

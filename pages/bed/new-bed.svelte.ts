@@ -2,11 +2,11 @@ import { create } from "@bufbuild/protobuf";
 import { type Bed, BedSchema } from "../../protocol";
 import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
+import { showOnshape } from "../data/onshape-links";
 import { router } from "../data/router.svelte";
 import { editorFor } from "../editor/editors";
 import { Command } from "../kit/command.svelte";
 import { refusedHere } from "../kit/floating/refused-here";
-import { showOnshape } from "../library/onshape-links";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 

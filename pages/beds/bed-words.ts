@@ -6,7 +6,7 @@ import {
   type SliceSummary,
 } from "../../protocol";
 import { duration, grams } from "../data/formats";
-import type { Look } from "../data/looks";
+import type { Look } from "../data/state-badges";
 
 export function isEmpty({ items }: Bed): boolean {
   return items.length === 0;

@@ -1,6 +1,6 @@
 import { type Bed, type Job, type JobLine, JobState } from "../../protocol";
 import { orWords } from "../data/formats";
-import type { Look } from "../data/looks";
+import type { Look } from "../data/state-badges";
 import { bedBadge } from "./bed-words";
 
 /** The most printers that a line badge names. */

@@ -10,8 +10,8 @@ import { filamentIn, moveColor } from "./edits/line-colors";
 import { anotherCopy, partsOf } from "./edits/new-parts";
 import { meshFor } from "./engine/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
+import { timed } from "./log-times";
 import type { Selection } from "./selection.svelte";
-import { timed } from "./timed";
 
 /** A part from the clipboard. */
 export interface PastedPart {

@@ -7,9 +7,9 @@ import type { Run } from "./document/edited-plates.svelte";
 import { turned } from "./engine/from-engine";
 import * as engine from "./engine/layouts";
 import { poolsOf } from "./engine/pools";
+import { timed } from "./log-times";
 import type { QueueView } from "./queue/queue-view.svelte";
 import type { Selection } from "./selection.svelte";
-import { timed } from "./timed";
 
 /** A layout that is done sooner shows no sign of its work. */
 const QUIET_MS = 150;

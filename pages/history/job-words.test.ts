@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { JobSchema, JobState } from "../../protocol";
-import { printLook } from "../data/looks";
+import { printLook } from "../data/state-badges";
 import { progressWords, startedWords, toldSettings, tookWords } from "./job-words";
 
 const job = (init: MessageInitShape<typeof JobSchema>) => create(JobSchema, init);

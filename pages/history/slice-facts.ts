@@ -1,6 +1,6 @@
 import type { Slice, SliceSettings, SliceSource } from "../../protocol";
 import { dateTime, duration, grams } from "../data/formats";
-import { onshapeVersion } from "../library/onshape-links";
+import { onshapeVersion } from "../data/onshape-links";
 import { sliceWords } from "../prints/slice-words";
 
 /** A part and the revision of it that was printed, as far as the library still has them. */

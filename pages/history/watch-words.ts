@@ -1,6 +1,6 @@
 import type { JobCheck, JobFrame, Timelapse } from "../../protocol";
 import { clockTime, dateTime } from "../data/formats";
-import type { Look } from "../data/looks";
+import type { Look } from "../data/state-badges";
 import { fileName } from "../prints/prints-csv";
 
 /** What a person answered when they were asked about a print. */

@@ -2,7 +2,7 @@ import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { PrinterSchema } from "../../protocol";
 import { caption } from "./caption";
-import { columns, trayRows } from "./grid";
+import { columns, trayRows } from "./card-grid";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);
 

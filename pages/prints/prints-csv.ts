@@ -1,6 +1,6 @@
 import type { Job, JobState, Printer } from "../../protocol";
 import type { Time } from "../data/formats";
-import { jobLook } from "../data/looks";
+import { jobLook } from "../data/state-badges";
 import { toldElsewhere } from "../kit/told-elsewhere";
 import { history } from "../server/transport";
 

@@ -1,8 +1,8 @@
 import type { GetSettingsResponse, MaterialDefault } from "../../protocol";
 import { computer } from "../data/computer.svelte";
+import { inOrder } from "./in-order";
 import { type Reader, read } from "./read.svelte";
 import { settings } from "./transport";
-import { turns } from "./turns";
 
 const EVERY_MS = 15_000;
 
@@ -29,10 +29,10 @@ export function readSettings(every = EVERY_MS): Reader<GetSettingsResponse> {
 }
 
 const inTurn = {
-  vision: turns(),
-  onshape: turns(),
-  registry: turns(),
-  materialDefaults: turns(),
+  vision: inOrder(),
+  onshape: inOrder(),
+  registry: inOrder(),
+  materialDefaults: inOrder(),
 };
 
 /** How a block changes the part of the settings that it shows. */

@@ -1,5 +1,5 @@
 import type { UpdateState } from "../../bridge/records";
-import type { Look } from "../data/looks";
+import type { Look } from "../data/state-badges";
 
 /** What there is to say where the system wants a password for each update. */
 export const ASKS_PASSWORD =

@@ -1,11 +1,11 @@
 import type { GetSettingsResponse, ViewControls } from "../../protocol";
+import { inOrder } from "../server/in-order";
 import { live } from "../server/live.svelte";
 import { slotFor } from "../server/slot.svelte";
 import { settings } from "../server/transport";
-import { turns } from "../server/turns";
 import { DEFAULT, presetOf } from "./view-presets";
 
-const inTurn = turns();
+const inTurn = inOrder();
 
 /** Which CAD program's controls the 3D views follow. The server keeps it, for every computer. */
 class Choice {

@@ -3,7 +3,7 @@ import { message } from "../../data/formats";
 import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
-import { timed } from "../timed";
+import { timed } from "../log-times";
 import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
 import { Reading } from "./reading.svelte";

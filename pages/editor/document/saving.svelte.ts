@@ -2,8 +2,8 @@ import type { Bed } from "../../../protocol";
 import { message } from "../../data/formats";
 import { beds } from "../../server/transport";
 import type { Batch, EditedPlates } from "./edited-plates.svelte";
+import { isConflict, isFault, isUnheard } from "./failure-kinds";
 import { readSets } from "./read-sets";
-import { isConflict, isFault, isUnheard } from "./save-failures";
 
 /** So often in a row edits are done again at once on plates that others keep changing. */
 const SAVE_AGAINS = 4;

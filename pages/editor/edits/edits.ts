@@ -2,8 +2,8 @@ import type { Bed, BedItem, Target } from "../../../protocol";
 import { live } from "../../server/live.svelte";
 import { beds, folders } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
+import { timed } from "../log-times";
 import type { Selection } from "../selection.svelte";
-import { timed } from "../timed";
 import {
   moved,
   type Painted,

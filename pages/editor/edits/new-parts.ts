@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { type BedItem, BedItemSchema, type BroughtPart } from "../../../protocol";
 import { having } from "../document/having";
 import { meshFor } from "../engine/meshes";
-import { newId } from "./new-id";
+import { newId } from "./random-id";
 
 /** The parts of a plate that were just brought in, as many as were asked for. */
 export function partsOf(brought: BroughtPart, copies: number): BedItem[] {

@@ -1,5 +1,5 @@
 import { type Bed, BedState } from "../../../protocol";
-import { newId } from "./new-id";
+import { newId } from "./random-id";
 
 /** A new, empty plate of the same set, with the same settings and printers. */
 export function plateLike(like: Bed): Bed {

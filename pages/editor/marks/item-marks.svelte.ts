@@ -3,7 +3,7 @@ import type { BedItem, MarkPlace } from "../../../protocol";
 import { hasLines } from "../../../rules/registry-lines";
 import type { ItemMark } from "../engine/from-engine";
 import { marksOf } from "../engine/marks";
-import { shown } from "../timed";
+import { shown } from "../log-times";
 import { markKey } from "./mark-key";
 import { type Box, boxAt } from "./mark-place";
 

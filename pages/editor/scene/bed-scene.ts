@@ -2,13 +2,13 @@ import type { Viewer } from "../../view3d/viewer";
 import type { MarkShape } from "../marks/item-marks.svelte";
 import { Choice } from "./choice";
 import type { MarkName } from "./marks/mark-reports";
+import { keyAction } from "./part-keys";
 import { turnedBy } from "./placing";
 import { platesLabels } from "./plate-labels";
 import { PlatesCamera } from "./plates-camera";
 import { PlatesCheck } from "./plates-check";
 import type { BedSceneEvents, Mode, PlateSpec } from "./records";
 import { SceneEdits } from "./scene-edits";
-import { keyAction } from "./scene-keys";
 import { SceneTools } from "./scene-tools";
 import { Stage } from "./stage";
 

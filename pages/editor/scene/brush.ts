@@ -1,6 +1,6 @@
 import { DoubleSide, Matrix4, Mesh, MeshBasicMaterial, RingGeometry, Vector3 } from "three";
 import { near } from "../../../geometry/part-mesh";
-import { drop, type Mark, overlay } from "../../view3d/supports/marks";
+import { drop, type Mark, overlay } from "../../view3d/supports/overhang-tints";
 import { type Painting, type Tool, taken } from "./brushes";
 import { hintAt } from "./hints";
 import type { PartView } from "./part-view";

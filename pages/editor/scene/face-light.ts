@@ -1,5 +1,5 @@
 import { flat } from "../../../geometry/part-mesh";
-import { drop, type Mark, overlay } from "../../view3d/supports/marks";
+import { drop, type Mark, overlay } from "../../view3d/supports/overhang-tints";
 import type { Hit, Stage } from "./stage";
 
 /** Lights the flat face under the pointer. */

@@ -1,7 +1,7 @@
 import type { CheckPlate } from "../../../engine/bed-records";
 import { same } from "../../server/compare";
 import type { CheckAnswer, Problems } from "../engine/check";
-import { checkPlate } from "./check-plate";
+import { plateToCheck } from "./plate-to-check";
 import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";
 
@@ -66,7 +66,7 @@ export class PlatesCheck {
     // A part that is still being read is asked about once it has been, or does not come for long.
     return this.#stage.slots.map((slot) => {
       const there = this.#stage.on(slot).filter(({ part, lost }) => part || lost);
-      return checkPlate(
+      return plateToCheck(
         slot.id,
         slot.shape,
         there.map(({ shape }) => shape),

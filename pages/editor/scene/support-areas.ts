@@ -1,5 +1,5 @@
 import { toggled } from "../../../geometry/areas";
-import { drop, type Mark, overlay } from "../../view3d/supports/marks";
+import { drop, type Mark, overlay } from "../../view3d/supports/overhang-tints";
 import { hintAt } from "./hints";
 import type { PartView } from "./part-view";
 import type { BedSceneEvents, Paint } from "./records";

@@ -2,7 +2,7 @@ import type { Mesh, Quaternion } from "three";
 import { type Areas, areasOf } from "../../../geometry/areas";
 import { facingDown, overhangs } from "../../../geometry/overhangs";
 import type { PartMesh } from "../../../geometry/part-mesh";
-import { drop, type Mark, OVERHANG, overlay } from "../../view3d/supports/marks";
+import { drop, type Mark, OVERHANG, overlay } from "../../view3d/supports/overhang-tints";
 import type { Paint } from "./records";
 
 export const PAINT = 0x34c759;

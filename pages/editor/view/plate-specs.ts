@@ -6,7 +6,7 @@ import { stripExt } from "../../data/names";
 import { lookOf, previewedAs } from "../../view3d/bed-looks";
 import { NEUTRAL } from "../../view3d/palette";
 import { meshOf } from "../engine/meshes";
-import { checkPlate } from "../scene/check-plate";
+import { plateToCheck } from "../scene/plate-to-check";
 import type { PartShape, PlateShape, PlateSpec } from "../scene/records";
 
 /** In mm; where the printers' plate is not known. */
@@ -36,7 +36,7 @@ export function specOf(plate: Bed, name: string, catalog: Catalog | undefined): 
 export function checkedAs(plate: Bed, catalog: Catalog | undefined): CheckPlate {
   const threshold = thresholdFor(catalog, plate);
   const parts = plate.items.map((item) => partShape(item, plate, threshold));
-  return checkPlate(plate.id, shapeOf(plate, catalog), parts);
+  return plateToCheck(plate.id, shapeOf(plate, catalog), parts);
 }
 
 function shapeOf({ plate, settings }: Bed, catalog: Catalog | undefined): PlateShape {

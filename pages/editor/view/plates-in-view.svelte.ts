@@ -9,6 +9,7 @@ import { Viewer } from "../../view3d/viewer";
 import type { Editor } from "../editor";
 import type { PartMove } from "../edits/part-edits";
 import { check, type Problems } from "../engine/check";
+import { shown } from "../log-times";
 import { BedScene } from "../scene/bed-scene";
 import type {
   BedSceneEvents,
@@ -20,7 +21,6 @@ import type {
 } from "../scene/records";
 import { sliceCurrent, sliceFacts } from "../slicing/slice-facts.svelte";
 import { type SupportSource, sourceOf } from "../supports/support-source";
-import { shown } from "../timed";
 import { specOf } from "./plate-specs";
 import { platesShown } from "./plates-shown.svelte";
 import { warmParts } from "./read-ahead";

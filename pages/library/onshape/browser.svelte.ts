@@ -1,10 +1,10 @@
 import type { Attachment } from "svelte/attachments";
 import { BranchKind, ElementType, type OnshapeBranch } from "../../../protocol";
+import { linkOf, type OnshapePlace, PLACE_KEY, placeOf } from "../../data/onshape-links";
 import { recallJson, remember } from "../../data/page-storage";
 import { ScrollPlaces } from "../../kit/scroll-places";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
-import { linkOf, type OnshapePlace, PLACE_KEY, placeOf } from "../onshape-links";
 import { Reach } from "./reach.svelte";
 
 /** The pause after the last key before what was typed is searched for. */

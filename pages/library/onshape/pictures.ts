@@ -1,5 +1,5 @@
+import { lasting } from "../../data/onshape-links";
 import { onshape } from "../../server/transport";
-import { lasting } from "../onshape-links";
 import { keep, kept } from "./picture-store";
 
 /** By their links in Onshape: the pictures asked for, and the addresses of those that are here. */

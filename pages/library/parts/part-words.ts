@@ -1,7 +1,7 @@
 import { type Entry, RegistryState, type Revision } from "../../../protocol";
 import { dateTime, dims, plural, size, whole } from "../../data/formats";
+import { onshapeVersion } from "../../data/onshape-links";
 import { newerWords } from "../../prints/badges";
-import { onshapeVersion } from "../onshape-links";
 import { BY_NAME, fileWhere, onshapeWhere } from "./part-items";
 import { registryBadge } from "./registry-words";
 

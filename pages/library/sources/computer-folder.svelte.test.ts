@@ -5,11 +5,13 @@ import type { FolderListing } from "../../../bridge/records";
 import { found, tree } from "../files/items";
 import { ComputerFolder } from "./computer-folder.svelte";
 import { pathOf } from "./computer-items";
-import { drawThumb } from "./draw-thumb";
+import { drawThumb } from "./draw-stl-picture";
 import { JustAdded } from "./just-added.svelte";
-import { thumb } from "./thumbs";
+import { thumb } from "./stl-pictures";
 
-vi.mock("./draw-thumb", () => ({ drawThumb: vi.fn((bytes: string) => `picture of ${bytes}`) }));
+vi.mock("./draw-stl-picture", () => ({
+  drawThumb: vi.fn((bytes: string) => `picture of ${bytes}`),
+}));
 
 /** A computer with these files, each named by its path. */
 function files(...paths: string[]) {

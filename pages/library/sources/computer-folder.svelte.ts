@@ -5,7 +5,7 @@ import type { FileItem } from "../files/items";
 import { Shown } from "../files/shown.svelte";
 import { computerItems, type Listings } from "./computer-items";
 import { FolderSearch } from "./folder-search.svelte";
-import { thumb } from "./thumbs";
+import { thumb } from "./stl-pictures";
 
 /** So many files of a folder get pictures, the newest first. */
 const PICTURED = 80;

@@ -1,6 +1,6 @@
 import { BedState, type PartBed } from "../../../protocol";
 import { ago, plural } from "../../data/formats";
-import { bedLook, type Look } from "../../data/looks";
+import { bedLook, type Look } from "../../data/state-badges";
 
 /** What is said of a bed that may be moved onto a part's new revision. */
 interface BedSummary {

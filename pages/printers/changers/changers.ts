@@ -5,7 +5,7 @@ import {
   type PlateChanger,
   type PresetSetting,
 } from "../../../protocol";
-import type { Look } from "../../data/looks";
+import type { Look } from "../../data/state-badges";
 
 export const END_GCODE = "machine_end_gcode";
 export const KEEP_OUT = "bed_exclude_area";

@@ -1,6 +1,6 @@
 import { Axis, type Printer } from "../../../protocol";
 import { temp } from "../../data/formats";
-import { running } from "../../data/looks";
+import { running } from "../../data/state-badges";
 
 export interface Move {
   axis: Axis;

@@ -1,5 +1,5 @@
 import { type Client, ClientKind, ClientUpdateState } from "../../../protocol";
-import type { Look } from "../../data/looks";
+import type { Look } from "../../data/state-badges";
 
 /** A computer that has said nothing for this long is off, in milliseconds. */
 const SILENT_MS = 60_000;

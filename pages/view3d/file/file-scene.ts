@@ -7,7 +7,7 @@ import { Creases } from "../creases";
 import { NEUTRAL, partMaterial } from "../palette";
 import type { Plate } from "../plate";
 import { SupportLayer } from "../supports/layer";
-import { drop, type Mark, overhangMarks } from "../supports/marks";
+import { drop, type Mark, overhangMarks } from "../supports/overhang-tints";
 import type { Viewer } from "../viewer";
 import { boxAround, type PlateShape, plateUnder } from "./plate-under";
 

@@ -9,7 +9,7 @@ import {
 } from "three";
 import type { ReviewGeometry } from "../../../protocol";
 import { SUPPORT } from "../supports/layer";
-import { OVERHANG } from "../supports/marks";
+import { OVERHANG } from "../supports/overhang-tints";
 import { supportLines } from "../supports/review";
 import { patchesOf } from "./patches";
 

@@ -10,7 +10,7 @@ import {
 } from "three";
 import type { SupportRequest } from "../../../geometry/held-triangles";
 import type { ReviewGeometry } from "../../../protocol";
-import { type Drawn, Estimates, keyOf, liesAlike } from "./estimates";
+import { type Drawn, Estimates, keyOf, liesAlike } from "./drawn-estimates";
 import { supportLines } from "./review";
 
 export const SUPPORT = 0x1f8fff;

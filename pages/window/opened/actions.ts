@@ -9,7 +9,7 @@ import type { Look } from "./opened.svelte";
 // What can be done with an opened file. Each gives the route on which its result is seen.
 
 export async function newBed(looks: Look[]): Promise<string> {
-  const { newBedWith } = await import("../../library/parts/new-bed");
+  const { newBedWith } = await import("../../editor/bed-of-parts");
   return newBedWith((editor) => put(looks, editor));
 }
 

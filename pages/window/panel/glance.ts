@@ -1,5 +1,5 @@
 import type { Job, Printer, Tray } from "../../../protocol";
-import { running } from "../../data/looks";
+import { running } from "../../data/state-badges";
 import { countWords, groupsOf } from "../../queue/groups";
 
 /** The queue in a few words. */

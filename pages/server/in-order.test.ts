@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { turns } from "./turns";
+import { inOrder } from "./in-order";
 
 test("a slow change comes before the quick one that follows it, and a refused one stops none", async () => {
-  const inTurn = turns();
+  const inTurn = inOrder();
   const came: string[] = [];
   const send = (name: string, ms: number) => async () => {
     await new Promise((done) => setTimeout(done, ms));

@@ -3,7 +3,7 @@ import { holds } from "../../../geometry/held-triangles";
 import type { PartShape, PlateShape } from "./records";
 
 /** What the engine's check is told of a plate and the parts that stand on it. */
-export function checkPlate(
+export function plateToCheck(
   id: string,
   { width, depth, height, keepOut, gap }: PlateShape,
   parts: readonly PartShape[],

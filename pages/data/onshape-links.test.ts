@@ -2,7 +2,6 @@
 import { create } from "@bufbuild/protobuf";
 import { afterEach, expect, test } from "vitest";
 import { OnshapeRefSchema } from "../../protocol";
-import { recall, recallJson } from "../data/page-storage";
 import {
   FROM_KEY,
   lasting,
@@ -13,6 +12,7 @@ import {
   placeOf,
   showOnshape,
 } from "./onshape-links";
+import { recall, recallJson } from "./page-storage";
 
 const [doc, branch, element] = ["a", "b", "c"].map((digit) => digit.repeat(24));
 const base = `https://cad.onshape.com/documents/${doc}`;

@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { NotificationService } from "../../protocol";
 import { serve } from "../server/fake-server";
-import { attend } from "./attend";
+import { attend } from "./presence";
 
 test("the server is told of somebody at the window, until nothing is touched for long", async () => {
   vi.useFakeTimers();

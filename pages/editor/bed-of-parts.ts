@@ -1,13 +1,13 @@
-import { track } from "../../data/analytics.svelte";
-import { router } from "../../data/router.svelte";
-import type { Editor } from "../../editor/editor";
-import { editorFor } from "../../editor/editors";
-import { lotName } from "../../incoming/bringing.svelte";
-import type { EntryAsked } from "../../incoming/parts-target";
-import { leadOn } from "../../kit/lead-on";
-import { toldElsewhere } from "../../kit/told-elsewhere";
-import { live } from "../../server/live.svelte";
-import { beds } from "../../server/transport";
+import { track } from "../data/analytics.svelte";
+import { router } from "../data/router.svelte";
+import { lotName } from "../incoming/bringing.svelte";
+import type { EntryAsked } from "../incoming/parts-target";
+import { leadOn } from "../kit/lead-on";
+import { toldElsewhere } from "../kit/told-elsewhere";
+import { live } from "../server/live.svelte";
+import { beds } from "../server/transport";
+import type { Editor } from "./editor";
+import { editorFor } from "./editors";
 
 /** Makes a bed with these parts on, laid out where they fit, and leads on to it. */
 export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {

@@ -2,7 +2,7 @@
  * Sends one change after another: those of quick presses must not overtake each other on the way to
  * the server, where the last to come holds.
  */
-export function turns(): <T>(send: () => Promise<T>) => Promise<T> {
+export function inOrder(): <T>(send: () => Promise<T>) => Promise<T> {
   let last: Promise<unknown> = Promise.resolve();
   return (send) => {
     const turn = last.then(send);

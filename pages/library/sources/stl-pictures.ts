@@ -26,6 +26,6 @@ export function thumb(
 }
 
 async function draw(path: string): Promise<string> {
-  const { drawThumb } = await import("./draw-thumb");
+  const { drawThumb } = await import("./draw-stl-picture");
   return drawThumb(await window.quarn.partBytes(path));
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { pageKey, sectionOf } from "./places";
+import { pageKey, sectionOf } from "./sidebar-places";
 
 const partsOf = (path: string) => path.split("/").filter(Boolean);
 

@@ -1,6 +1,6 @@
 import { ONSHAPE } from "../../bridge/onshape";
 import type { OnshapeRef } from "../../protocol";
-import { remember } from "../data/page-storage";
+import { remember } from "./page-storage";
 
 /** Where the Onshape browser stands; empty texts for what is not chosen. */
 export interface OnshapePlace {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { read } from "../../../geometry/part-mesh";
 import { stlOf } from "../../../geometry/test-stl";
-import { overhangMarks } from "./marks";
+import { overhangMarks } from "./overhang-tints";
 
 const UNTURNED = { x: 0, y: 0, z: 0, w: 1 };
 /** One triangle that faces straight down. */
