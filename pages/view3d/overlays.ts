@@ -1,4 +1,4 @@
-import { clearOf, type Insets } from "./framing";
+import { clearOf, type Insets, NONE } from "./framing";
 
 /** Marks the region of the page that belongs to a view. */
 export const VIEWS = "data-view";
@@ -11,6 +11,7 @@ export class Overlays {
   readonly #scope: Element;
   readonly #sized: ResizeObserver;
   readonly #changes: MutationObserver;
+  #clear = NONE;
 
   /** `changed` is told when something came, went or changed its size. */
   constructor(host: HTMLElement, changed: () => void) {
@@ -25,8 +26,12 @@ export class Overlays {
     this.#watch();
   }
 
-  /** How far the view is covered from its edges. */
+  /**
+   * How far the view is covered from its edges. On a page that is kept out of sight nothing covers it:
+   * then it is as it was, and whoever comes back finds the picture that they left.
+   */
   measure(): Insets {
+    if (this.#host.getClientRects().length === 0) return this.#clear;
     const view = this.#host.getBoundingClientRect();
     const over = this.#shown().map((element) => {
       const { left, top, right, bottom } = element.getBoundingClientRect();
@@ -37,7 +42,8 @@ export class Overlays {
         bottom: bottom - view.top,
       };
     });
-    return clearOf(view.width, view.height, over);
+    this.#clear = clearOf(view.width, view.height, over);
+    return this.#clear;
   }
 
   dispose(): void {
