@@ -99,6 +99,22 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
   ]);
 });
 
+test("a plate with the same overhangs and supports as the one before it shows them too", async () => {
+  files.set("a", async () => new Response("stl"));
+  files.set("drawing", async () => new Response());
+  const same = create(SliceSummarySchema, {
+    meshSha256: "a",
+    review: { geometrySha256: "drawing" },
+  });
+  open({ slice: same, of: "one plate" });
+  await vi.waitFor(() => expect(saidOf("review")).toHaveLength(1));
+  told.length = 0;
+  asked = { slice: same, of: "another" };
+  flushSync();
+  await vi.waitFor(() => expect(saidOf("parts")).toHaveLength(1));
+  expect(saidOf("review")).toEqual([[expect.objectContaining({ supports: [] })]]);
+});
+
 test("the plate is cut at the layer being printed until the person chooses one", async () => {
   files.set("a", async () => new Response("stl"));
   open({ slice: slice("a"), of: "bed", printed: 20 });

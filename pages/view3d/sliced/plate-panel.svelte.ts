@@ -84,7 +84,8 @@ export class PlatePanel {
     $effect(() => this.view?.setFit(this.#fit));
     $effect(() => this.view?.setLayer(this.layer < this.layers ? this.height : undefined));
     $effect(() => this.#drawParts(this.#tries));
-    $effect(() => this.#drawReview(this.#tries));
+    // Another plate's is drawn anew, also where it is the same: the view has dropped it with the parts.
+    $effect(() => this.#drawReview(this.#tries, this.#of));
     $effect(() => this.view?.showSupports(this.showing));
   }
 
@@ -129,7 +130,7 @@ export class PlatePanel {
     });
   }
 
-  #drawReview(_tries: number): (() => void) | undefined {
+  #drawReview(_tries: number, _of: string): (() => void) | undefined {
     const { view } = this;
     if (!view) return undefined;
     const read = this.#review ? geometryOf(this.#review) : Promise.resolve(undefined);
