@@ -72,6 +72,16 @@ const yellow = (view: Locator) =>
     };
   });
 
+/** The lowest row in which anything is drawn: where the plate's front corner is seen. */
+const frontOf = (view: Locator) =>
+  view.evaluate((canvas: HTMLCanvasElement) => {
+    const { width, height } = canvas;
+    const pen = new OffscreenCanvas(width, height).getContext("2d");
+    pen?.drawImage(canvas, 0, 0);
+    const pixels = new Uint32Array(pen?.getImageData(0, 0, width, height).data.buffer ?? []);
+    return Math.floor(pixels.findLastIndex((pixel) => pixel !== 0) / width);
+  });
+
 test("a part goes along with the pointer, and is saved where it is let go", async () => {
   type Bed = { id: string; title: string; items: { placement: { x: number; y: number } }[] };
   const vase = async () => {
@@ -92,8 +102,13 @@ test("a part goes along with the pointer, and is saved where it is let go", asyn
   await app.window.mouse.move(from.x + 60, from.y + 20);
   await expect.poll(async () => (await yellow(view)).x - from.x).toBeGreaterThan(45);
   expect((await vase()).place).toEqual(place);
+  const front = await frontOf(view);
   await app.window.mouse.up();
   await expect.poll(async () => (await vase()).place?.x).toBeGreaterThan((place?.x ?? 0) + 15);
+  // What tells of its slicing leaves the plate where it is.
+  await app.window.getByRole("progressbar", { name: /slicing/i }).waitFor();
+  await app.window.waitForTimeout(1000);
+  expect(await frontOf(view)).toBe(front);
   await app.desktop({ do: "menu", item: "Edit/Undo" });
   await expect.poll(async () => (await vase()).place).toEqual(place);
 });
