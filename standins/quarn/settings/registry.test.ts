@@ -33,3 +33,16 @@ test("a check of the part registry says what came of asking its address", async 
   expect(await check({})).toBe(`${host} does not answer`);
   expect(await check({ url: "https://parts.example" })).toBe("");
 });
+
+test("what no request could carry is refused when it is set, not called silence later", async () => {
+  const settings = (await testQuarn()).client(SettingsService);
+  const address = "https://app.example/notices";
+  for (const [url, key, why] of [
+    [address, "from–a–letter", "“–”"],
+    [address, "two\nlines", "a break"],
+    ["https://ida:secret@app.example", "mine", "name and password"],
+  ] as const) {
+    await expect(settings.setRegistry({ url, key })).rejects.toThrow(why);
+    await expect(settings.setReach({ address: url, key })).rejects.toThrow(why);
+  }
+});

@@ -52,7 +52,17 @@ function checkAddress(address: string): string {
   const url = URL.canParse(trimmed) ? new URL(trimmed) : undefined;
   if (trimmed && !/^https?:$/.test(url?.protocol ?? ""))
     throw invalid("The address must begin with https:// or http://");
+  if (url?.username || url?.password)
+    throw invalid("Leave the name and password out of the address: its key has a field of its own");
   return trimmed;
+}
+
+/** A key goes with each request, which takes only letters and signs of the English keyboard. */
+function checkKey(key: string): string {
+  const odd = /[^ -~]/u.exec(key.trim())?.[0];
+  if (odd)
+    throw invalid(`The key cannot hold ${odd.trim() ? `“${odd}”` : "a break"}: copy it again`);
+  return key;
 }
 
 /** What is wrong with the key for watching; empty when nothing is, or there is none. */
@@ -147,7 +157,8 @@ export function setReach(quarn: Quarn, address: string, key: string): void {
   const reachAddress = checkAddress(address);
   if (Boolean(reachAddress) !== Boolean(key.trim()))
     throw invalid("An app of your own needs both its address and its key");
-  change(quarn, { reachAddress, keys: { ...settingsOf(quarn).value.keys, reach: key } });
+  const keys = { ...settingsOf(quarn).value.keys, reach: checkKey(key) };
+  change(quarn, { reachAddress, keys });
 }
 
 /** The person's own app that gets every notification too; none when they named none. */
@@ -161,7 +172,7 @@ export function setRegistry(quarn: Quarn, url?: string, key?: string): void {
   const next = url === undefined ? registry.url : checkAddress(url);
   change(quarn, {
     registry: next === registry.url ? registry : { url: next, answeredAt: 0, error: "" },
-    keys: { ...keys, registry: key ?? keys.registry },
+    keys: { ...keys, registry: key === undefined ? keys.registry : checkKey(key) },
   });
 }
 
