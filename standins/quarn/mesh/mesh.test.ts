@@ -171,6 +171,9 @@ describe("reading part files", () => {
     buffer.uri = "http://127.0.0.1:9/wedge.bin";
     const elsewhere = strToU8(JSON.stringify(file));
     await expect(readPart("wedge.gltf", elsewhere)).rejects.toThrow("lies at an address");
+    file.extensionsRequired = ["KHR_draco_mesh_compression"];
+    const packed = strToU8(JSON.stringify(file));
+    await expect(readPart("wedge.gltf", packed)).rejects.toThrow("its shape is compressed");
   });
 
   it("finds the parts of a zip and refuses what is no part", async () => {

@@ -11,7 +11,7 @@ import { ownOnly } from "./gltf-files";
 import { standing } from "./moves";
 import { upright } from "./shapes";
 import { joined, type Soup } from "./soup";
-import { checkTriangles } from "./unreadable";
+import { checkTriangles, Unreadable } from "./unreadable";
 
 /** Lengths in a glTF file are in metres, those in an FBX file by its own word in centimetres. */
 const METRE = 1000;
@@ -49,7 +49,11 @@ export async function readGltf(bytes: Uint8Array): Promise<Soup> {
   const material = new MeshBasicMaterial();
   const plain = { name: "plain", loadMaterial: async () => material };
   const files = new LoadingManager().setURLModifier(ownOnly);
-  const loader = new GLTFLoader(files).register(() => plain);
+  const loader = new GLTFLoader(files).register(({ json: { extensionsRequired = [] } }) => {
+    if (extensionsRequired.some((name: string) => name.endsWith("_compression")))
+      throw new Unreadable("its shape is compressed. Save it without compression");
+    return plain;
+  });
   const { scene } = await loader.parseAsync(bufferOf(bytes), "");
   return shapesIn(scene, METRE);
 }
