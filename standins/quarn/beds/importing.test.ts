@@ -8,7 +8,7 @@ import {
   Supports,
   VolumeKind,
 } from "../../../protocol";
-import { projectOfCopies, testProject } from "../mesh/test-project";
+import { projectOfCopies, projectOfLongNames, testProject } from "../mesh/test-project";
 import { testQuarn } from "../test-quarn";
 
 test("a project's beds keep what quarn knows of it, and say what they do not", async () => {
@@ -53,4 +53,11 @@ test("copies of one part stay so, each on its own plate, and the file itself is 
   const { parts } = await library.bringParts({ parts: [create(NewPartSchema, { source })] });
   expect(parts[0]?.entry?.name).toBe("Wedges.3mf");
   expect(quarn.entries.get(part?.id ?? "")).toEqual(part);
+});
+
+test("a small file whose beds would fill the memory is refused", async () => {
+  const { quarn, client } = await testQuarn();
+  const sha256 = await quarn.blobs.put(projectOfLongNames());
+  const file = create(FileRefSchema, { name: "Wedges.3mf", sha256 });
+  await expect(client(BedService).importProject({ file })).rejects.toThrow("than quarn takes");
 });

@@ -1,4 +1,5 @@
 // All that is read of the files that people hand in.
+import { serialize } from "node:v8";
 import { isPartFile, isZipFile } from "../../../bridge/file-names";
 import { FileKind } from "../../../protocol";
 import { standing } from "../mesh/moves";
@@ -7,6 +8,7 @@ import { boundsOf, type Spot, type Turn } from "../mesh/soup";
 import { writeStl } from "../mesh/stl";
 import { type Project, type ProjectObject, readProject } from "../mesh/three-mf";
 import type { Settings } from "../mesh/three-mf-settings";
+import { Unreadable } from "../mesh/unreadable";
 import { type Derived, derive, type Keeper, kindOf } from "./reading";
 
 /** A file inside another, or that itself. */
@@ -68,9 +70,23 @@ export const READINGS = {
     const objects = new Map<ProjectObject, ReadObject>();
     for (const { object } of plates.flatMap(({ copies }) => copies))
       if (!objects.has(object)) objects.set(object, await kept(object, keeper));
-    return { settings, plates: plates.map((plate) => laidOn(plate, objects)) };
+    const project = { settings, plates: plates.map((plate) => laidOn(plate, objects)) };
+    checkTold(project, objects.values());
+    return project;
   },
 };
+
+/** In bytes: what each bed and each part on it is told of a project. More would hold up everybody. */
+const MOST_TOLD = 16 * 2 ** 20;
+
+/** A small file can have thousands of copies, each with thousands of painted triangles. */
+function checkTold({ settings, plates }: ReadProject, objects: Iterable<ReadObject>): void {
+  const sizes = new Map(Array.from(objects, (object) => [object, serialize(object).length]));
+  const parts = plates.flatMap(({ copies }) => copies.map(({ object }) => sizes.get(object) ?? 0));
+  const told = parts.reduce((sum, size) => sum + size, plates.length * serialize(settings).length);
+  if (told > MOST_TOLD)
+    throw new Unreadable("its parts carry more settings or painted supports than quarn takes");
+}
 
 /** What cannot be read is said when it is drawn or brought in. */
 function platesIn(bytes: Uint8Array): number {

@@ -42,6 +42,14 @@ export function projectOfCopies(): Uint8Array {
   });
 }
 
+/** A small file of one wedge in thousands of copies, each of which has its long name. */
+export function projectOfLongNames(): Uint8Array {
+  const object = `<object id="1" name="${"wedge ".repeat(1000)}">${meshOf(POINTS)}</object>`;
+  const build = '<item objectid="1"/>'.repeat(4000);
+  const text = `<model><resources>${object}</resources><build>${build}</build></model>`;
+  return zipSync({ "3D/3dmodel.model": strToU8(text) });
+}
+
 /**
  * The wedge in centimetres, put twice on two plates by way of a component. The second is red, holds
  * another wedge as a hole, and has its first face painted.
