@@ -15,9 +15,10 @@ const MOVES = [
   { id: "leave", label: "Leave them" },
 ];
 
+/** Also when the clock was set back since the last check. */
 const isDue = ({ onshape, update }: Entry, now: number) =>
   Boolean(onshape?.workspaceId || onshape?.versionId) &&
-  now - Number(update?.checkedAt ?? 0) >= CHECK_AGAIN_MS;
+  Math.abs(now - Number(update?.checkedAt ?? 0)) >= CHECK_AGAIN_MS;
 
 /** Checks parts taken from Onshape when it is time, and tells what changed since. */
 function checkDue(quarn: Quarn): void {

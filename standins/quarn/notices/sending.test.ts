@@ -46,7 +46,8 @@ test("every notification reaches the person's app, late when that was away, also
   first.close();
 
   state.isWell = true;
-  vi.setSystemTime(Date.now() + 20_000);
+  // The clock had been wrong.
+  vi.setSystemTime(Date.now() - 7_200_000);
   const second = await testQuarn({ folder: first.folder });
   await vi.waitFor(() => expect(state.taken).toHaveLength(2), 5000);
   expect(state.taken[1]).toMatchObject({ id: "looks", kind: "question", answers: ["Yes"] });

@@ -59,7 +59,9 @@ class Sending {
     const quarn = this.#quarn;
     const app = ownApp(quarn);
     const now = quarn.clock.now();
-    const next = this.#unsent.list().find(({ nextAt }) => nextAt <= now);
+    // None waits longer than the most, unless the clock was set back.
+    const isDue = ({ nextAt }: Unsent) => nextAt <= now || nextAt > now + AGAIN_MOST_MS;
+    const next = this.#unsent.list().find(isDue);
     if (!app || !next || this.#isBusy) return;
     const notice = quarn.notifications.get(next.id);
     if (!notice || now - Number(notice.createdAt) > GIVEN_UP_MS) {
