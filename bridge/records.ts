@@ -70,8 +70,11 @@ export interface UploadResult {
   device: string;
 }
 
-/** What a page holds that the server does not have yet: edits, or else parts that it brings in. */
-export type UnsavedWork = "" | "edits" | "parts";
+/**
+ * What a page holds that the server does not have yet: edits, or else parts that it brings in, or else
+ * words in a field that a person still types in.
+ */
+export type UnsavedWork = "" | "edits" | "parts" | "words";
 
 /** Exactly one member is there: no OpenSCAD on this computer, why it made no mesh, or the mesh. */
 export type ScadResult =

@@ -1,4 +1,6 @@
 import { type BrowserWindow, dialog } from "electron";
+import { pushes } from "../bridge/channels";
+import type { PageCommand } from "../bridge/navigation";
 import type { UnsavedWork } from "../bridge/records";
 import { clock } from "./surroundings";
 
@@ -21,6 +23,7 @@ const WORK = {
     why: "quarn does not answer. It gets them as soon as it does",
   },
   parts: { message: "Parts are still being brought in", why: "They come in" },
+  words: { message: "The last words that you typed are not saved yet", why: "They are kept" },
 };
 type Leaving = keyof typeof QUESTIONS;
 
@@ -68,10 +71,19 @@ function ask(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
   return asking[leaving];
 }
 
+/** A field hands over what was typed when it is left. It keeps the focus while other work may hold up the leaving. */
+function leaveFields() {
+  const leave: PageCommand = ":leave-field";
+  for (const [window, work] of windows) {
+    if (work === "words" && !window.isDestroyed()) window.webContents.send(pushes.navigate, leave);
+  }
+}
+
 /** Gives the pages the time it takes to save their work, and tells whether all of it is. */
 export async function saved(isLost = isUnsaved): Promise<boolean> {
   const until = clock.now() + LONGEST_MS;
   while (isLost() && clock.now() < until) {
+    leaveFields();
     await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
   }
   return !isLost();
@@ -80,7 +92,7 @@ export async function saved(isLost = isUnsaved): Promise<boolean> {
 async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
   if (await saved(isLost)) return true;
   const { as, buttons } = QUESTIONS[leaving];
-  const { message, why } = WORK[[...windows.values()].includes("edits") ? "edits" : "parts"];
+  const { message, why } = WORK[[...windows.values()][0] ?? "edits"];
   const { response } = await dialog.showMessageBox({
     type: "warning",
     message,

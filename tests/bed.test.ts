@@ -103,17 +103,29 @@ async function rename(name: string) {
   await app.window.keyboard.press("Enter");
 }
 
+const reload = { do: "menu", item: "View/Reload" };
+const bedNames = async () => {
+  const { list } = await app.simulation<{ list: { name: string }[] }>({ list: "beds" });
+  return list.map(({ name }) => name);
+};
+
+test("a name that is still being typed is kept when the page is loaded anew", async () => {
+  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await app.window.keyboard.type("For the fair");
+  const loaded = app.window.waitForEvent("load");
+  await app.desktop(reload);
+  await loaded;
+  expect(await bedNames()).toContain("For the fair");
+});
+
 test("quitting and reloading ask before they lose what the server could not save", async () => {
-  const reload = { do: "menu", item: "View/Reload" };
+  await app.desktop({ do: "menu", item: "View/New Bed" });
   await app.hold("BedService.SaveSets");
   await rename("For the shop");
   await asks(quit, "Keep open");
   await asks(reload, "Keep the page");
   await app.release();
-  type Bed = { name: string };
-  const saved = async () =>
-    (await app.simulation<{ list: Bed[] }>({ list: "beds" })).list.map(({ name }) => name);
-  await expect.poll(saved).toContain("For the shop");
+  await expect.poll(bedNames).toContain("For the shop");
 
   await app.hold("BedService.SaveSets");
   await rename("For nobody");

@@ -1,5 +1,7 @@
 import type { UnsavedWork } from "../../bridge/records";
 
+const WEIGHTIEST_FIRST: UnsavedWork[] = ["edits", "parts", "words"];
+
 const held = new Map<object, UnsavedWork>();
 let told: UnsavedWork = "";
 
@@ -8,7 +10,7 @@ export function holdWork(holder: object, work: UnsavedWork): void {
   if (work) held.set(holder, work);
   else held.delete(holder);
   const all = [...held.values()];
-  const now = all.includes("edits") ? "edits" : (all[0] ?? "");
+  const now = WEIGHTIEST_FIRST.find((one) => all.includes(one)) ?? "";
   if (now === told) return;
   told = now;
   window.quarn.unsaved(now);

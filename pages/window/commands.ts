@@ -6,6 +6,7 @@ import { startOnboarding } from "../setup/onboarding.svelte";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
 import { finder } from "./search/finder.svelte";
+import { leaveField } from "./typed-words";
 
 /** A file is in front of everything else; what would change there must be seen to change. */
 const atFile = () => opened.shown !== HOME;
@@ -51,6 +52,7 @@ const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () =>
     opened.show(HOME);
     startOnboarding();
   },
+  ":leave-field": leaveField,
   "/notifications": () => {
     inFront();
     notifications.shown = true;
