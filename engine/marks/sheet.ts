@@ -110,6 +110,9 @@ export class Sheet {
   }
 }
 
+/** The most turns for which a face's sheets are kept: each takes up to a megabyte. */
+const MOST = 8;
+
 const sheets = new WeakMap<Flat, Map<string, Sheet[]>>();
 
 /** A face of a part that lies so, to be read straight, and turned by a quarter. */
@@ -122,6 +125,7 @@ export function sheetsOf(mesh: Mesh, flat: Flat, rotation: Quaternion): Sheet[] 
   if (told) return told;
   const u = straightOn(mesh, flat, rotation);
   const made = [u, cross(flat.normal, u)].map((way) => new Sheet(mesh, flat, way));
+  if (known.size >= MOST) known.clear();
   known.set(key, made);
   return made;
 }
