@@ -22,7 +22,8 @@ import {
   TaskService,
   WatchService,
 } from "../../protocol";
-import { answered, deadline, following, naming, timing } from "./interceptors";
+import { answered, naming, timing } from "./interceptors";
+import { deadline, following } from "./retries";
 
 /** The shell answers here for the server. */
 export const API = "api://quarn";

@@ -1,6 +1,6 @@
 import { Code, ConnectError } from "@connectrpc/connect";
 import { trouble, UNREACHABLE } from "../../server/freshness";
-import { madeOnTheWay } from "../../server/interceptors";
+import { madeOnTheWay } from "../../server/retries";
 
 // What a save that failed says of the edits in it. Whatever is none of these is a refusal.
 

@@ -13,7 +13,7 @@ import { asLeft } from "./former";
 import { cold } from "./heat";
 import { note } from "./log";
 import { type Machine, takesCommands } from "./machines";
-import { plateMark } from "./prints";
+import { plateMark } from "./plate-clear";
 import { EXTERNAL, trayWith } from "./trays";
 
 /** How long somebody is at the screen of a new printer. */

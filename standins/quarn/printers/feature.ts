@@ -10,7 +10,8 @@ import { report } from "./faults";
 import { takeOut } from "./former";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
-import { asShown, commanded, control, follow, plateMark, setSpeed } from "./prints";
+import { setPlateClear } from "./plate-clear";
+import { asShown, commanded, control, follow, setSpeed } from "./prints";
 import { seedPrinters } from "./seed";
 import { trayName, trayWith, withTray } from "./trays";
 
@@ -159,21 +160,8 @@ export const printers: Feature = {
         return {};
       },
 
-      setPlateClear: ({ printerId, clear, note: words }, context) => {
-        const printer = found(quarn.printers.get(printerId), "the printer");
-        if (quarn.machines.get(printerId)?.run) throw refusal(`${printer.name} has a print on it`);
-        const by = callerOf(quarn, context);
-        const mark = plateMark(quarn.clock.now(), clear, "hand", by, words);
-        quarn.printers.put({
-          ...printer,
-          plateClear: clear,
-          plateChangedAt: mark.at,
-          plateMark: mark,
-        });
-        const job = quarn.jobs.get(printer.current?.jobId ?? "");
-        if (job) quarn.jobs.put({ ...job, plateMark: mark });
-        const text = `plate marked ${clear ? "clear" : "not clear"}${words && `: ${words}`}`;
-        note(quarn, { printerId, kind: "plate", text, by });
+      setPlateClear: (asked, context) => {
+        setPlateClear(quarn, asked, callerOf(quarn, context));
         return {};
       },
 

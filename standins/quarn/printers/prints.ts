@@ -1,13 +1,10 @@
 // A print on a printer, from its sending to its end. Its job, its printer and the log follow it.
 import { create } from "@bufbuild/protobuf";
 import {
-  ChangerSort,
   type CurrentPrint,
   CurrentPrintSchema,
   type Job,
   JobState,
-  type PlateMark,
-  PlateMarkSchema,
   PrintAction,
   type Printer,
   PrinterStatus,
@@ -17,6 +14,7 @@ import { found, refusal } from "../refusals";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
 import type { Machine, Run } from "./machines";
+import { fullPlate, plateAfter } from "./plate-clear";
 
 /** Seconds a print takes to be sent, and the printer to get ready for it. */
 const SENDING = 8;
@@ -222,16 +220,6 @@ function followJob(quarn: Quarn, { status, current }: Printer, at: number): void
   quarn.jobs.put({ ...job, state, percent, layer, totalLayers, startedAt });
 }
 
-export function plateMark(
-  at: number,
-  clear: boolean,
-  how: string,
-  by: string,
-  text = "",
-): PlateMark {
-  return create(PlateMarkSchema, { clear, how, by, at: BigInt(at), note: text });
-}
-
 type Ended = JobState.SUCCEEDED | JobState.FAILED | JobState.CANCELED;
 
 /** The print is over; `failure` says why when it did not succeed. */
@@ -289,32 +277,6 @@ function withdrawQuestions(quarn: Quarn, printerId: string): void {
     const closedAt = BigInt(quarn.clock.now());
     quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
   }
-}
-
-function fullPlate(at: number) {
-  const mark = plateMark(at, false, "print", "");
-  return { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
-}
-
-/** A changer frees the plate of a finished print; any other plate waits for the person. */
-function plateAfter(
-  { plateChanger: changer }: Printer,
-  run: Run,
-  succeeded: boolean,
-  at: number,
-): Partial<Printer> {
-  const full = fullPlate(at);
-  const { plateChangedAt } = full;
-  // A print that began before the printer had this changer does not end with its routine.
-  if (!succeeded || !changer?.ready || changer.kindId !== run.changer) return full;
-  const freed = {
-    plateClear: true,
-    plateChangedAt,
-    plateMark: plateMark(at, true, "changer", changer.name),
-  };
-  if (changer.sort === ChangerSort.CLEARER) return freed;
-  if (!changer.platesLeft) return { ...full, plateChanger: { ...changer, askedToLoad: true } };
-  return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
 }
 
 /** The job with what its printer says of it; nothing when the print never came there. */

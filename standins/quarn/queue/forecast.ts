@@ -12,7 +12,7 @@ import { changerOf } from "../printers/changers";
 import { blockingCodes } from "../printers/faults";
 import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { isSliced, summaryFor, whyNone } from "./fit";
+import { isSliced, summaryFor, whyNone } from "./can-print";
 import { queued } from "./order";
 import { chosenFor, takers } from "./places-in-line";
 

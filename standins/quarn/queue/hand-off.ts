@@ -2,7 +2,7 @@ import { strToU8, zipSync } from "fflate";
 import { type Job, JobState } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
-import { isSliced, summaryFor } from "./fit";
+import { isSliced, summaryFor } from "./can-print";
 import { filesOf } from "./prints-kept";
 import { pickable, prepared } from "./starting";
 

@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../../protocol";
 import type { Quarn } from "../quarn";
-import { isMeantFor, obstacleOf, whyNone } from "./fit";
+import { isMeantFor, obstacleOf, whyNone } from "./can-print";
 import { queued } from "./order";
 
 const isBusy = (quarn: Quarn, { id }: Printer) => Boolean(quarn.machines.get(id)?.run);

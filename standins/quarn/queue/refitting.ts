@@ -3,7 +3,7 @@ import { type Bed, BedPlateSchema, BedVariantSchema, SliceState } from "../../..
 import { type Offer, offersOf, outdate, plateOf, roomsIn } from "../beds/plates";
 import type { Quarn } from "../quarn";
 import { variantOf } from "../slicer/sliced-bed";
-import { isSliced } from "./fit";
+import { isSliced } from "./can-print";
 
 /** A printer that is marked broken has the same room once it is mended. */
 const mended = (offers: readonly Offer[]) => offers.map((one) => ({ ...one, isBroken: false }));

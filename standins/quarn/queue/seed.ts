@@ -19,11 +19,12 @@ import { remember } from "../printers/former";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
 import type { Quarn } from "../quarn";
-import { summaryFor, traysInUse } from "./fit";
+import { summaryFor } from "./can-print";
 import { filesOf } from "./prints-kept";
 import { enqueue } from "./queue";
 import { keepPictures } from "./seen";
 import { layersOf } from "./starting";
+import { traysInUse } from "./used-trays";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;

@@ -4,10 +4,11 @@ import { changerOf } from "../printers/changers";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { fillingOf } from "../slicer/presets";
-import { inItsFilaments, isSliced, summaryFor, traysInUse } from "./fit";
+import { isSliced, summaryFor } from "./can-print";
 import { queued } from "./order";
 import { chosenFor, takers } from "./places-in-line";
 import { filesOf } from "./prints-kept";
+import { inItsFilaments, traysInUse } from "./used-trays";
 
 /** How many layers a bed prints in. An older slice does not tell, so its highest part does. */
 export function layersOf(bed: Bed, slice: SliceSummary): number {

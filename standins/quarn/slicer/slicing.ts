@@ -13,7 +13,7 @@ import { driveAwayOf } from "../library/reading";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { isSliced } from "../queue/fit";
+import { isSliced } from "../queue/can-print";
 import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../records";

@@ -1,0 +1,65 @@
+// What filaments a bed prints in, and the trays that a printer takes them from.
+import type { Bed, Printer, SliceFilament, SliceSummary, Tray } from "../../../protocol";
+import { isOf, trayHolds } from "../../../rules/trays";
+import { lineOfPreset } from "../slicer/filaments";
+
+interface Needed {
+  /** Empty = any. */
+  material: string;
+  /** Empty = any. */
+  color: string;
+  /** The maker's code of that colour, when known. */
+  code: string;
+}
+
+/** What a bed's parts print in, sliced or not. */
+export function filamentsOf({ settings, items }: Bed): Needed[] {
+  const line = settings?.anyFilament ? undefined : lineOfPreset(settings?.filament ?? "");
+  const material = line?.material ?? "";
+  const needed = new Map<string, Needed>();
+  for (const item of items) {
+    const { color = "", colorCode: code = "" } = (item.color ? item : settings) ?? {};
+    needed.set(`${color} ${code}`, { material, color, code });
+  }
+  return [...needed.values()];
+}
+
+export const holds =
+  ({ material, color, code }: Needed) =>
+  (tray: Tray) =>
+    (material ? isOf(tray, material) : tray.material !== "") && trayHolds(tray, color, code);
+
+/** The tray that a printer takes one of a slice's filaments from; slices tell no codes. */
+function trayFor(
+  { trays }: Printer,
+  bed: Bed | undefined,
+  { material, color }: SliceFilament,
+): Tray | undefined {
+  const needed = bed && filamentsOf(bed).find((one) => one.color === color);
+  const wanted = bed?.settings?.anyFilament ? "" : material;
+  return trays.find(holds({ material: wanted, color, code: needed?.code ?? "" }));
+}
+
+/** A slice in what the printer holds, where any colour or any filament would do. */
+export function inItsFilaments(slice: SliceSummary, bed: Bed, printer: Printer): SliceSummary {
+  const filaments = slice.filaments.map((filament) => {
+    const tray = trayFor(printer, bed, filament);
+    return filament.unused || !tray
+      ? filament
+      : { ...filament, material: tray.material, color: filament.color || tray.color };
+  });
+  const { material, color } = filaments.find(({ unused }) => !unused) ?? slice;
+  return { ...slice, filaments, material, color: slice.color || color };
+}
+
+/** The printer's trays while it prints a slice: those it takes its filaments from are in use. */
+export function traysInUse(
+  printer: Printer,
+  bed: Bed | undefined,
+  { filaments }: SliceSummary,
+): Tray[] {
+  const used = filaments
+    .filter(({ unused }) => !unused)
+    .map((filament) => trayFor(printer, bed, filament));
+  return printer.trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
+}
