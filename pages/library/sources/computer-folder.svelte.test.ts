@@ -142,7 +142,10 @@ test("a drive that is plugged in meanwhile is there when one comes back", async 
   files();
   const { computer } = await open("");
   const drive = { name: "Stick", path: "/Volumes/Stick", icon: "externaldrive" };
-  Object.assign(window.quarn, { places: async () => [drive] });
+  const places = vi.fn(async () => [drive]);
+  Object.assign(window.quarn, { places });
+  computer.readAgain();
   computer.readAgain();
   await vi.waitFor(() => expect(computer.items.map(({ name }) => name)).toEqual(["Stick"]));
+  expect(places).toHaveBeenCalledTimes(1);
 });

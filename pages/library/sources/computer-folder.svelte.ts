@@ -19,6 +19,7 @@ export class ComputerFolder {
   #pictures = $state.raw<ReadonlyMap<string, string>>(new Map());
   readonly #search = new FolderSearch(() => this.#places);
   #followed: readonly string[] = [];
+  #finding: Promise<void> | undefined;
 
   readonly items: FileItem[] = $derived.by(() =>
     computerItems(
@@ -50,7 +51,15 @@ export class ComputerFolder {
   /** The page that it is on may be hidden. */
   readonly #inSight = $derived.by(() => this.shown.sight.width > 0);
 
-  async findPlaces(): Promise<void> {
+  /** Never asked twice at once: a drive that does not answer holds up whoever reads files. */
+  findPlaces(): Promise<void> {
+    this.#finding ??= this.#find().finally(() => {
+      this.#finding = undefined;
+    });
+    return this.#finding;
+  }
+
+  async #find(): Promise<void> {
     this.#places = keep(this.#places, await window.quarn.places());
   }
 
