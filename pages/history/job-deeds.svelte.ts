@@ -1,8 +1,10 @@
 import type { Job } from "../../protocol";
 import { track } from "../data/analytics.svelte";
+import { sentence } from "../data/formats";
 import { router } from "../data/router.svelte";
 import { Command } from "../kit/command.svelte";
 import { toast } from "../kit/floating/toasts.svelte";
+import { toldElsewhere } from "../kit/told-elsewhere";
 import { queue } from "../server/transport";
 import { calledBed } from "./job-words";
 
@@ -23,7 +25,8 @@ export class JobDeeds {
     if (this.queueing) return;
     this.queueing = true;
     try {
-      await queue.enqueue({ bedIds: [job.bedId], count: 1, front: true });
+      const send = () => queue.enqueue({ bedIds: [job.bedId], count: 1, front: true });
+      await toldElsewhere(send, `${sentence(calledBed(job))} could not be queued`);
     } finally {
       this.queueing = false;
     }

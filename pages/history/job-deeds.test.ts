@@ -3,6 +3,8 @@ import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { beforeEach, expect, test, vi } from "vitest";
 import { JobSchema, QueueService } from "../../protocol";
+import { router } from "../data/router.svelte";
+import { shownRefusal } from "../kit/floating/shown-refusal.svelte";
 import { toasts } from "../kit/floating/toasts.svelte";
 import { serve } from "../server/fake-server";
 import { JobDeeds } from "./job-deeds.svelte";
@@ -15,7 +17,7 @@ beforeEach(() => {
   vi.stubGlobal("quarn", { track: vi.fn() });
 });
 
-test("a bed is queued once, however often that is asked before the server answers", async () => {
+test("a bed is queued once, however often that is asked, and a refusal is heard wherever one is", async () => {
   const enqueue = vi.fn(() => ({}));
   serve(({ service }) => service(QueueService, { enqueue }));
   const deeds = new JobDeeds();
@@ -24,6 +26,14 @@ test("a bed is queued once, however often that is asked before the server answer
   expect(said()).toEqual(["Queued ready: Hooks"]);
   await deeds.printAgain(job);
   expect(enqueue).toHaveBeenCalledTimes(2);
+
+  enqueue.mockImplementation(() => {
+    throw new ConnectError("The queue is closed", Code.FailedPrecondition);
+  });
+  const refused = deeds.printAgain(job);
+  router.go("/elsewhere");
+  await expect(refused).rejects.toThrow("The queue is closed");
+  expect(shownRefusal.current?.text).toBe("Hooks could not be queued: The queue is closed");
 });
 
 test("a refused mark keeps what was typed; one that was taken is made once", async () => {

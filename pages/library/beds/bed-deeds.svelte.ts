@@ -1,5 +1,5 @@
 import { track } from "../../data/analytics.svelte";
-import { plural } from "../../data/formats";
+import { plural, sentence } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { holdWork } from "../../data/unsaved-work";
 import { editorFor } from "../../editor/editors";
@@ -8,6 +8,7 @@ import { Command } from "../../kit/command.svelte";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
+import { toldElsewhere } from "../../kit/told-elsewhere";
 import { live } from "../../server/live.svelte";
 import { beds, folders, queue } from "../../server/transport";
 import type { FileItem } from "../files/items";
@@ -58,7 +59,8 @@ export class BedDeeds {
     const name = others.length > 0 ? plural(ids.length, "bed") : one;
     this.busy = true;
     try {
-      await queue.enqueue({ bedIds: ids, count: 1, later: !ready });
+      const send = () => queue.enqueue({ bedIds: ids, count: 1, later: !ready });
+      await toldElsewhere(send, `${sentence(name)} could not be queued`);
       track("bed_queued", {
         beds: ids.length,
         from: items.some(({ folder }) => folder) ? "folder" : "beds",
