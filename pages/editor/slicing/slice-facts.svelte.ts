@@ -14,19 +14,33 @@ export class SliceFacts {
   /** When they were finished, in milliseconds; 0 when not known. */
   finished = $state.raw<ReadonlyMap<string, number>>(new Map());
   readonly #asked = new Set<string>();
+  /** By bed, the slice asked for last. */
+  readonly #latest = new Map<string, string>();
 
-  /** Reads the facts of a bed's slice, once. */
-  want({ sliceId, summary }: Bed): void {
-    if (!sliceId || this.#asked.has(sliceId)) return;
+  /** Reads the facts of a bed's slice, once, and forgets those of the one before. */
+  want({ id: bed, sliceId, summary }: Bed): void {
+    if (!sliceId) return;
+    const before = this.#latest.get(bed);
+    this.#latest.set(bed, sliceId);
+    if (before && before !== sliceId) this.#forget(before);
+    if (this.#asked.has(sliceId)) return;
     this.#asked.add(sliceId);
     this.#draw(sliceId, summary?.review?.geometrySha256 ?? "");
     this.#date(sliceId);
   }
 
+  #forget(id: string): void {
+    // A copy of a bed has its slice, too.
+    if ([...this.#latest.values()].includes(id)) return;
+    this.#asked.delete(id);
+    this.drawings = without(this.drawings, id);
+    this.finished = without(this.finished, id);
+  }
+
   async #draw(id: string, sha256: string): Promise<void> {
     try {
       const drawing = sha256 ? await geometryOf(sha256) : undefined;
-      this.drawings = new Map(this.drawings).set(id, drawing);
+      if (this.#asked.has(id)) this.drawings = new Map(this.drawings).set(id, drawing);
     } catch {
       this.#asked.delete(id);
     }
@@ -36,11 +50,17 @@ export class SliceFacts {
     try {
       const { slice } = await slices.getSlice({ id });
       const at = Number(slice?.finishedAt || slice?.createdAt || 0);
-      this.finished = new Map(this.finished).set(id, at);
+      if (this.#asked.has(id)) this.finished = new Map(this.finished).set(id, at);
     } catch {
       // Whoever shows it does without.
     }
   }
+}
+
+function without<Value>(facts: ReadonlyMap<string, Value>, id: string): Map<string, Value> {
+  const others = new Map(facts);
+  others.delete(id);
+  return others;
 }
 
 export const sliceFacts = new SliceFacts();
