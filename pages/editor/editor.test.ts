@@ -198,6 +198,19 @@ test("what an edit takes out of the queue, undo brings back to its end", async (
   await document.allSaved();
   expect(queue.asked).toEqual(["ready B", "later B"]);
 
+  // Also when the server refuses what was done right after.
+  queue.asked = [];
+  await editor.edits.deletePlate("B");
+  await document.allSaved();
+  queue.jobs = queue.jobs.filter(({ bedId }) => bedId !== "B");
+  server.before = () => wait(100);
+  server.refuses = ({ sets }) => (written(sets[0]?.beds ?? []).includes("a9") ? "No" : undefined);
+  await document.undo();
+  await move(editor, "a", 9);
+  await pass(1000);
+  expect([document.refused, queue.asked]).toEqual(["No", ["ready B", "later B"]]);
+  server.before = async () => {};
+
   queue.asked = [];
   editor.queueView.arranging = true;
   await editor.edits.remove(["a"]);

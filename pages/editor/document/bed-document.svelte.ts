@@ -17,7 +17,7 @@ interface Follows {
   changed(edit?: Change): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
-  /** All that was done is saved; `redone` when some of it was done again on what others changed. */
+  /** The server has what is shown; `redone` when some of it was done again on what others changed. */
   saved(redone: boolean): Promise<void>;
 }
 
@@ -50,7 +50,7 @@ export class BedDocument {
   constructor(id: string, view: readonly string[], follows: Follows) {
     this.#follows = follows;
     this.#plates = new EditedPlates(id, view, (edit) => follows.changed(edit));
-    this.#saving = new Saving(this.#plates, (isSaved) => this.#saved(isSaved));
+    this.#saving = new Saving(this.#plates, (isThrough) => this.#sent(isThrough));
     this.#reading = new Reading(this.#plates, this.#saving);
     this.#versions = new Versions(this.#plates);
   }
@@ -228,8 +228,8 @@ export class BedDocument {
     if (why) throw new Error(why);
   }
 
-  async #saved(isSaved: boolean): Promise<void> {
-    if (isSaved) {
+  async #sent(isThrough: boolean): Promise<void> {
+    if (isThrough) {
       this.readVersions();
       try {
         const { redone } = this.#plates;

@@ -39,15 +39,15 @@ export class Saving {
   /** So many edits are sent together; few at a time to find the one that is refused. */
   #most = Number.POSITIVE_INFINITY;
   readonly #plates: EditedPlates;
-  readonly #ended: (isSaved: boolean) => Promise<void>;
+  readonly #ended: (isThrough: boolean) => Promise<void>;
 
   /** The server has what is shown. */
   readonly settled = $derived.by(
     () => !this.#isSaving && !this.#isOutdated && this.#plates.pending.length === 0,
   );
 
-  /** `ended` is told whenever all was sent that there was, and whether all of it was saved. */
-  constructor(plates: EditedPlates, ended: (isSaved: boolean) => Promise<void>) {
+  /** `ended` is told after each try to send all that there is, and whether the server has taken or refused it. */
+  constructor(plates: EditedPlates, ended: (isThrough: boolean) => Promise<void>) {
     this.#plates = plates;
     this.#ended = ended;
   }
@@ -74,8 +74,10 @@ export class Saving {
     this.#isSaving = true;
     this.unheard = false;
     let why = "";
+    let isThrough = false;
     try {
       why = await this.#saveEach();
+      isThrough = true;
       this.triesAgain = false;
     } catch (failure) {
       // What is not saved stays, and is saved later.
@@ -88,7 +90,7 @@ export class Saving {
       this.#retry = setTimeout(() => this.save(), RETRY_MS);
     }
     this.#isSaving = false;
-    await this.#ended(!why);
+    await this.#ended(isThrough);
     return why;
   }
 
