@@ -9,6 +9,8 @@ import { type Box, boxAt } from "./mark-place";
 
 /** So many parts' marks are kept, unless more are on view. */
 const KEPT = 512;
+/** When marks that could not be placed are asked for again. */
+const AGAIN_MS = 5000;
 
 /** A mark as it is drawn. */
 export interface MarkShape extends Pick<ItemMark, "id" | "uid" | "text" | "problem"> {
@@ -36,7 +38,8 @@ export class ItemMarks {
   /** By part, the key that its marks are being asked for with. */
   readonly #asking = new Map<string, string>();
   /** The parts on view. */
-  #wanted: ReadonlySet<string> = new Set();
+  #wanted: ReadonlyMap<string, BedItem> = new Map();
+  #again: ReturnType<typeof setTimeout> | undefined;
 
   of(item: string): readonly ItemMark[] {
     return this.known.get(item)?.marks ?? NONE;
@@ -50,9 +53,12 @@ export class ItemMarks {
     );
   }
 
-  /** Has marks placed for those parts that are not what they were when theirs were. */
-  want(items: readonly BedItem[]): void {
-    this.#wanted = new Set(items.map(({ id }) => id));
+  /**
+   * Has marks placed for those parts that are not what they were when theirs were. They are asked for
+   * until they are known, or until the function given back is called.
+   */
+  want(items: readonly BedItem[]): () => void {
+    this.#wanted = new Map(items.map((item) => [item.id, item]));
     const known = untrack(() => this.known);
     const changed = items.filter((item) => {
       const key = markKey(item);
@@ -64,6 +70,9 @@ export class ItemMarks {
     this.keep(bare.map((item) => [item.id, { key: markKey(item), marks: NONE }]));
     const marked = changed.filter(isMarked);
     if (marked.length > 0) this.#ask(marked);
+    return () => {
+      this.#wanted = new Map();
+    };
   }
 
   async #ask(items: BedItem[]): Promise<void> {
@@ -80,9 +89,15 @@ export class ItemMarks {
         }),
       );
     } catch {
-      // Whoever shows them next asks again.
+      // They are asked for again.
     }
-    for (const item of items.filter(isStillAsked)) this.#asking.delete(item.id);
+    const ended = items.filter(isStillAsked);
+    for (const { id } of ended) this.#asking.delete(id);
+    const isMissed = (item: BedItem) =>
+      this.#wanted.has(item.id) && this.known.get(item.id)?.key !== markKey(item);
+    if (!ended.some(isMissed)) return;
+    clearTimeout(this.#again);
+    this.#again = setTimeout(() => this.want([...this.#wanted.values()]), AGAIN_MS);
   }
 
   /** Shows a mark at its new place and size before the engine has been asked. */

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BedItemSchema, MarkPlaceSchema } from "../../../protocol";
 import { marksOf } from "../engine/marks";
 import { ItemMarks } from "./item-marks.svelte";
@@ -54,7 +54,7 @@ test("a mark that was moved stays there whatever the engine still answers of bef
   expect(marks.of("a")[0]).toMatchObject({ place: { x: 1 }, width: 9 });
 });
 
-test("an answer that was overtaken is not kept, and a failed one is asked for again", async () => {
+test("an answer that was overtaken is not kept", async () => {
   const marks = new ItemMarks();
   let answer = (_: ReturnType<typeof marksOf>) => {};
   vi.mocked(marksOf).mockReturnValueOnce(
@@ -67,13 +67,26 @@ test("an answer that was overtaken is not kept, and a failed one is asked for ag
   answer(Promise.resolve(new Map([["a", [mark("", 1)]]])));
   await settled();
   expect(marks.of("a")).toEqual([]);
+});
+
+test("marks that could not be had are asked for again as long as their parts are on view", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const marks = new ItemMarks();
+  vi.mocked(marksOf).mockRejectedValueOnce(new Error("stopped"));
+  // The part's file is not to be had.
+  vi.mocked(marksOf).mockResolvedValueOnce(new Map());
+  marks.want([item("a")]);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(marks.of("a")).toEqual([]);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect([marks.of("a").length, asked]).toEqual([2, [["a"]]]);
 
   vi.mocked(marksOf).mockRejectedValueOnce(new Error("stopped"));
-  marks.want([item("b")]);
-  await settled();
-  marks.want([item("b")]);
-  await settled();
-  expect(marks.of("b")).toHaveLength(2);
+  const stop = marks.want([item("b")]);
+  stop();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(asked).toHaveLength(1);
 });
 
 test("more parts than are kept are all known while they are on view", async () => {
