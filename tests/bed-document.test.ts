@@ -3,13 +3,16 @@ import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { UndoSteps } from "../pages/editor/document/undo-steps.svelte";
 import { Editor } from "../pages/editor/editor";
-import { pace } from "../pages/editor/engine/fake-layouts";
+import { pace } from "../pages/editor/engine-calls/fake-layouts";
 import { serve } from "../pages/server/fake-server";
 import { type Bed, BedItemSchema, BedService } from "../protocol";
 import { routes } from "../standins/quarn/calls";
 import { testFolder, testQuarn } from "../standins/quarn/test-quarn";
 
-vi.mock("../pages/editor/engine/layouts", () => import("../pages/editor/engine/fake-layouts"));
+vi.mock(
+  "../pages/editor/engine-calls/layouts",
+  () => import("../pages/editor/engine-calls/fake-layouts"),
+);
 
 /** Of each of two people. `EDITS=2000` makes a longer run, another `SEED` another one. */
 const EDITS = Number(process.env.EDITS ?? 150);

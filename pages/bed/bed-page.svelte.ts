@@ -8,7 +8,7 @@ import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor";
 import { editorFor } from "../editor/editors";
-import { check, type Problems } from "../editor/engine/check";
+import { check, type Problems } from "../editor/engine-calls/check";
 import type { Mode } from "../editor/scene/records";
 import { barFor } from "../editor/slicing/slice-progress";
 import { checkedAs } from "../editor/view/plate-specs";

@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { BedItemSchema } from "../../protocol";
-import type { PartProblem } from "../editor/engine/check";
+import type { PartProblem } from "../editor/engine-calls/check";
 import { doubtsOf, notesOf } from "./part-problems";
 
 const items = ["Lid 1", "Lid 2", "Jack 3", "Bunny 4", "Bunny 5"].map((text) => {

@@ -1,7 +1,7 @@
 import type { BedItem } from "../../protocol";
 import { sentence } from "../data/formats";
 import { shortName } from "../data/names";
-import type { PartProblem, Problems } from "../editor/engine/check";
+import type { PartProblem, Problems } from "../editor/engine-calls/check";
 
 /** A line that is said of one part, or the same of several. */
 export interface Doubt {

@@ -15,11 +15,11 @@ import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { FakeBeds } from "./document/fake-beds";
 import { editorFor } from "./editors";
-import { markOnFace, placeTexts } from "./engine/marks";
+import { markOnFace, placeTexts } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
 
-vi.mock("./engine/layouts", () => import("./engine/fake-layouts"));
-vi.mock("./engine/marks");
+vi.mock("./engine-calls/layouts", () => import("./engine-calls/fake-layouts"));
+vi.mock("./engine-calls/marks");
 
 beforeEach(() => {
   vi.useFakeTimers();

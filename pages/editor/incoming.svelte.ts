@@ -8,7 +8,7 @@ import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
 import { filamentIn, moveColor } from "./edits/line-colors";
 import { anotherCopy, partsOf } from "./edits/new-parts";
-import { meshFor } from "./engine/meshes";
+import { meshFor } from "./engine-calls/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
 import { timed } from "./log-times";
 import type { Selection } from "./selection.svelte";

@@ -12,12 +12,12 @@ import {
 } from "../../protocol";
 import { entryParts } from "../incoming/asked-parts";
 import type { Editor } from "./editor";
-import { pace } from "./engine/fake-layouts";
-import * as engine from "./engine/layouts";
+import { pace } from "./engine-calls/fake-layouts";
+import * as engine from "./engine-calls/layouts";
 import { move, open, plates, wait, written } from "./test-editor";
 
-vi.mock("./engine/layouts", async () => {
-  const fake = await import("./engine/fake-layouts");
+vi.mock("./engine-calls/layouts", async () => {
+  const fake = await import("./engine-calls/fake-layouts");
   return { ...fake, put: vi.fn(fake.put) };
 });
 

@@ -1,6 +1,6 @@
 import type { BedItem } from "../../protocol";
 import type { BedDocument } from "./document/bed-document.svelte";
-import { meshOf } from "./engine/meshes";
+import { meshOf } from "./engine-calls/meshes";
 import type { QueueView } from "./queue/queue-view.svelte";
 
 /** Where the camera is asked to look. */

@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { type Bed, BedSchema, SliceState } from "../../../protocol";
-import type { Problems } from "../../editor/engine/check";
+import type { Problems } from "../../editor/engine-calls/check";
 import { Queueing } from "./queueing.svelte";
 
 const plate = (id: string, parts: string[], more: Partial<Bed> = {}): Bed => ({

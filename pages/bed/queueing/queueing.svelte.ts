@@ -1,6 +1,6 @@
 import type { Bed } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
-import type { Problems } from "../../editor/engine/check";
+import type { Problems } from "../../editor/engine-calls/check";
 import { type Doubt, doubtsOf } from "../part-problems";
 
 export interface PlatesToQueue {

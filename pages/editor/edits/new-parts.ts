@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type BedItem, BedItemSchema, type BroughtPart } from "../../../protocol";
 import { having } from "../document/having";
-import { meshFor } from "../engine/meshes";
+import { meshFor } from "../engine-calls/meshes";
 import { newId } from "./random-id";
 
 /** The parts of a plate that were just brought in, as many as were asked for. */

@@ -1,6 +1,6 @@
 import { margin } from "../../../geometry/letters";
 import type { MarkPlace } from "../../../protocol";
-import type { Point } from "../engine/marks";
+import type { Point } from "../engine-calls/marks";
 import { MAX_CAP, MIN_CAP } from "./cap-height";
 import { type Box, boxAt, type FaceSpot, originOf, spotOf } from "./mark-place";
 

@@ -1,8 +1,8 @@
 import { untrack } from "svelte";
 import type { BedItem, MarkPlace } from "../../../protocol";
 import { hasLines } from "../../../rules/registry-lines";
-import type { ItemMark } from "../engine/from-engine";
-import { marksOf } from "../engine/marks";
+import type { ItemMark } from "../engine-calls/from-engine";
+import { marksOf } from "../engine-calls/marks";
 import { shown } from "../log-times";
 import { markKey } from "./mark-key";
 import { type Box, boxAt } from "./mark-place";

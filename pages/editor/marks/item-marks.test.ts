@@ -2,10 +2,10 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { BedItemSchema, MarkPlaceSchema } from "../../../protocol";
-import { marksOf } from "../engine/marks";
+import { marksOf } from "../engine-calls/marks";
 import { ItemMarks } from "./item-marks.svelte";
 
-vi.mock("../engine/marks");
+vi.mock("../engine-calls/marks");
 
 type Init = MessageInitShape<typeof BedItemSchema>;
 const item = (id: string, more: Init = {}) =>

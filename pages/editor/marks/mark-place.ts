@@ -1,5 +1,5 @@
 import type { MarkPlace } from "../../../protocol";
-import type { Point } from "../engine/marks";
+import type { Point } from "../engine-calls/marks";
 
 // A mark's box lies on a flat face of its part, in the part's own frame: its lower left corner is the
 // place's origin, its width runs along u and its height along v.

@@ -12,7 +12,7 @@ import type { BedDocument } from "../document/bed-document.svelte";
 import type { Edits } from "../edits/edits";
 import { newMarkId } from "../edits/new-parts";
 import type { PartPatch } from "../edits/part-edits";
-import * as engine from "../engine/marks";
+import * as engine from "../engine-calls/marks";
 import { ItemMarks } from "./item-marks.svelte";
 import { sized } from "./mark-place";
 

@@ -1,6 +1,6 @@
 import type { CheckPlate } from "../../../engine/bed-records";
 import { same } from "../../server/compare";
-import type { CheckAnswer, Problems } from "../engine/check";
+import type { CheckAnswer, Problems } from "../engine-calls/check";
 import { plateToCheck } from "./plate-to-check";
 import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";

@@ -4,7 +4,7 @@ import type { Rectangle } from "../../../engine/records";
 import type { SupportWant } from "../../../geometry/held-triangles";
 import type { ReviewGeometry, VolumeKind } from "../../../protocol";
 import type { BedLook } from "../../view3d/plate";
-import type { CheckAnswer, Problems } from "../engine/check";
+import type { CheckAnswer, Problems } from "../engine-calls/check";
 import type { MarkReports } from "./marks/mark-reports";
 
 // What the page gives the scene to draw, and what the scene tells it. Places are in mm on their plate.

@@ -5,7 +5,7 @@ import { angleIn, kindOf, thresholdFor } from "../../../rules/support-kinds";
 import { stripExt } from "../../data/names";
 import { lookOf, previewedAs } from "../../view3d/bed-looks";
 import { NEUTRAL } from "../../view3d/palette";
-import { meshOf } from "../engine/meshes";
+import { meshOf } from "../engine-calls/meshes";
 import { plateToCheck } from "../scene/plate-to-check";
 import type { PartShape, PlateShape, PlateSpec } from "../scene/records";
 

@@ -8,7 +8,7 @@ import { live } from "../../server/live.svelte";
 import { Viewer } from "../../view3d/viewer";
 import type { Editor } from "../editor";
 import type { PartMove } from "../edits/part-edits";
-import { check, type Problems } from "../engine/check";
+import { check, type Problems } from "../engine-calls/check";
 import { shown } from "../log-times";
 import { BedScene } from "../scene/bed-scene";
 import type {

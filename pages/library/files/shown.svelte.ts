@@ -2,7 +2,7 @@ import { recallJson, remember } from "../../data/page-storage";
 import { router } from "../../data/router.svelte";
 import { BY_CHANGED, SORTS, type Sort } from "./order";
 import { none, type Picks } from "./picks";
-import { Sight } from "./sight.svelte";
+import { ScrolledView } from "./scrolled-view.svelte";
 import { SIZES, type SizeName, VIEWS, type ViewName } from "./views";
 
 /** Where in an item browser a person is, and how they have it shown; under a name, that is kept. */
@@ -18,7 +18,7 @@ export class Shown {
   /** The folders open in the tree. */
   open = $state.raw<ReadonlySet<string>>(new Set());
   /** What of the list can be seen. */
-  readonly sight = new Sight();
+  readonly sight = new ScrolledView();
   readonly #key: string | undefined;
 
   constructor(name?: string) {

@@ -10,7 +10,7 @@ const BEYOND = 300;
 const USUAL = 800;
 
 /** What can be seen of a list that scrolls. */
-export class Sight {
+export class ScrolledView {
   /** The element that scrolls, while it is there. */
   element = $state.raw<HTMLElement>();
   #top = $state(0);

@@ -20,7 +20,7 @@ function itemAt({ target }: Event): string | undefined {
 }
 
 /** Hears what mouse and keyboard do to the list, and tells the browser. */
-export class Hand {
+export class MouseAndKeys {
   menu = $state.raw<{ x: number; y: number; lines: MenuLine[] }>();
   readonly #browser: Browser;
   /** The last press was on a control, which is not dragged with the item around it. */
