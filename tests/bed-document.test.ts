@@ -27,7 +27,7 @@ const oneOf = <T>(list: readonly T[]): T | undefined => list[random(list.length)
 
 /** What people are told when an edit, its save or its print fails. */
 const EXPECTED =
-  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found/;
+  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found|any more/;
 
 beforeEach(() => {
   vi.useFakeTimers({

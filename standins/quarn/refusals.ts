@@ -11,7 +11,8 @@ export function invalid(message: string): ConnectError {
 
 /** `what` as in "the bed". */
 export function found<T>(thing: T | undefined, what: string): T {
-  if (thing === undefined) throw refusal(`${what} was not found`, Code.NotFound);
+  if (thing === undefined)
+    throw refusal(`${what.charAt(0).toUpperCase()}${what.slice(1)} was not found`, Code.NotFound);
   return thing;
 }
 

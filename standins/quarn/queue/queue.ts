@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
+import { Code } from "@connectrpc/connect";
 import { type Bed, type Job, JobSchema, JobState } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
@@ -53,15 +54,22 @@ export function enqueue(
   });
 }
 
+/** Somebody else may have taken it off while it still showed. */
+function inQueue(quarn: Quarn, id: string): Job {
+  const job = quarn.jobs.get(id);
+  if (!job) throw refusal("That print is not in the queue any more", Code.NotFound);
+  return job;
+}
+
 export function move(quarn: Quarn, id: string, before: string, later: boolean): void {
-  const job = found(quarn.jobs.get(id), "the print");
+  const job = inQueue(quarn, id);
   if (job.state !== JobState.QUEUED) throw refusal(`${job.name} is under way already`);
   if (before === id) return;
   place(quarn, [quarn.jobs.put({ ...job, later })], before);
 }
 
 export function cancel(quarn: Quarn, id: string): void {
-  const job = found(quarn.jobs.get(id), "the print");
+  const job = inQueue(quarn, id);
   if (job.state !== JobState.QUEUED)
     throw refusal(`${job.name} is under way already: stop it at its printer`);
   quarn.jobs.delete(id);
