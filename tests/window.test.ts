@@ -77,6 +77,9 @@ test("a new computer is welcomed, and its window goes where it is sent, and back
   await heading("Queue").waitFor();
   await button("back");
   await heading("Settings").waitFor();
+  // Nothing is tried that needs a quarn.
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await window.getByRole("button", { name: "Set up quarn" }).waitFor();
 });
 
 test("a launch's file is in front, shows its part in 3D, and goes on a new bed", async () => {

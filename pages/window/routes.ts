@@ -4,6 +4,7 @@ import { OnDemand } from "../kit/on-demand.svelte";
 import Printers from "../printers/Printers.svelte";
 import { FileView, Plate3D } from "../view3d/on-demand";
 import NoPage from "./NoPage.svelte";
+import NoQuarn from "./NoQuarn.svelte";
 
 /** A page's component and what it is given. */
 export interface Page {
@@ -64,8 +65,15 @@ const ROUTES: Record<string, (query: URLSearchParams, id?: string, part?: string
   design: () => page(Gallery, {}),
 };
 
+const NEED_NO_QUARN = ["settings", "design"];
+
 /** Nothing for a bed, whose page the window keeps. */
-export function pageAt([top = "printers", ...rest]: string[], query: URLSearchParams) {
+export function pageAt(
+  [top = "printers", ...rest]: string[],
+  query: URLSearchParams,
+  usesQuarn: boolean,
+) {
+  if (!usesQuarn && !NEED_NO_QUARN.includes(top)) return page(NoQuarn, {});
   if (top === "bed") return undefined;
   return Object.hasOwn(ROUTES, top) ? ROUTES[top]?.(query, ...rest) : page(NoPage, {});
 }
