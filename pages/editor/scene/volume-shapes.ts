@@ -4,14 +4,18 @@ import { readPart } from "./part-reads";
 import type { Volume } from "./records";
 import { lookOf } from "./volume-looks";
 
-type Shape = Mesh<Mesh["geometry"], MeshBasicMaterial>;
+interface Shape {
+  fill: Mesh<Mesh["geometry"], MeshBasicMaterial>;
+  outline: ReturnType<typeof creaseSet>;
+}
 
 /** The extra shapes of one part, faint on its mesh. */
 export class VolumeShapes {
   readonly #mesh: Mesh;
   readonly #drawn: () => void;
   #key = "";
-  #shapes: { fill: Shape; outline: ReturnType<typeof creaseSet> }[] = [];
+  /** Another list whenever others are shown: one that comes late is for the list that asked for it. */
+  #shapes: Shape[] = [];
 
   /** `drawn` is told when one came later. */
   constructor(mesh: Mesh, drawn: () => void) {
@@ -24,11 +28,11 @@ export class VolumeShapes {
     if (key === this.#key) return;
     this.dispose();
     this.#key = key;
-    for (const volume of volumes) this.#add(volume, key);
+    for (const volume of volumes) this.#add(volume, this.#shapes);
   }
 
-  async #add({ kind, sha }: Volume, key: string): Promise<void> {
-    const volume = await readPart(sha, () => key === this.#key);
+  async #add({ kind, sha }: Volume, shapes: Shape[]): Promise<void> {
+    const volume = await readPart(sha, () => shapes === this.#shapes);
     if (!volume) return;
     const { color } = lookOf(kind);
     const material = new MeshBasicMaterial({
@@ -45,7 +49,7 @@ export class VolumeShapes {
     fill.renderOrder = 1;
     outline.renderOrder = 1;
     this.#mesh.add(fill, outline);
-    this.#shapes.push({ fill, outline });
+    shapes.push({ fill, outline });
     this.#drawn();
   }
 
