@@ -18,6 +18,7 @@ function clipboard(written: Record<string, string> = {}): DataTransfer {
 
 const plates = (...items: BedItem[]) => ({
   plates: [{ items } as Bed],
+  allDone: async () => {},
   allSaved: async () => {},
 });
 
@@ -66,6 +67,13 @@ test("an id of the person's own goes with the part that is cut, once, and never 
   const undone = plates(mine);
   putOn(clipboard(), parts, undone);
   expect(await own()).toEqual([false, false]);
+
+  const busy = plates(mine);
+  busy.allDone = async () => {
+    busy.plates = [];
+  };
+  putOn(clipboard(), parts, busy);
+  expect(await own(busy)).toEqual([true, false]);
 
   // The plates it was cut from cannot be saved: whoever tries again later still gets the id.
   putOn(clipboard(), parts, here);

@@ -15,6 +15,7 @@ interface CopiedPart {
 /** The document that parts were cut from. */
 interface CutFrom {
   readonly plates: readonly Bed[];
+  allDone(): Promise<void>;
   allSaved(): Promise<void>;
 }
 
@@ -61,8 +62,9 @@ export async function withOwnIds(parts: readonly CopiedPart[], to: CutFrom): Pro
   const taken = parts.map((part) => ({ part, from: cutOwn.get(part.item.id) }));
   for (const { part } of taken) cutOwn.delete(part.item.id);
   try {
-    const elsewhere = new Set(taken.map(({ from }) => from).filter((from) => from !== to));
-    for (const from of elsewhere) await from?.allSaved();
+    // The cut itself may wait for a layout.
+    for (const from of new Set(taken.map(({ from }) => from)))
+      await (from === to ? from.allDone() : from?.allSaved());
   } catch (failure) {
     for (const { part, from } of taken) if (from) cutOwn.set(part.item.id, from);
     throw failure;

@@ -159,7 +159,7 @@ export class BedDocument {
 
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
-    await this.#plates.turn(() => {});
+    await this.allDone();
     if (this.#isTaken) {
       // The last one known before may be older than what was deleted.
       await this.#versions.read();
@@ -221,9 +221,14 @@ export class BedDocument {
     this.#saving.refused = "";
   }
 
+  /** Waits until the edits asked for so far are done and show. */
+  allDone(): Promise<void> {
+    return this.#plates.turn(() => {});
+  }
+
   /** Waits until all that was done is saved; fails with why some of it was not. */
   async allSaved(): Promise<void> {
-    await this.#plates.turn(() => {});
+    await this.allDone();
     const why = await this.#saving.save();
     if (why) throw new Error(why);
   }
