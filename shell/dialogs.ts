@@ -3,7 +3,7 @@ import { app, type BrowserWindow, dialog, Menu } from "electron";
 import { PART_EXTENSIONS } from "../bridge/file-names";
 import type { MenuItem } from "../bridge/records";
 import { replaceFile } from "./files";
-import { pageWindow } from "./pages";
+import { pageWindow } from "./page-windows";
 
 /** Over the main window, as the tray panel goes when it loses the focus. */
 function openDialog(options: Electron.OpenDialogOptions) {

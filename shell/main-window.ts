@@ -1,6 +1,6 @@
 import type { Navigation } from "../bridge/navigation";
 import { track } from "./analytics";
-import { makePage, pageWindow, plainBackground, tell } from "./pages";
+import { makePage, pageWindow, plainBackground, tell } from "./page-windows";
 import { hidePanel } from "./panel";
 import { clock, surroundings } from "./surroundings";
 

@@ -14,7 +14,7 @@ import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
 import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
-import { broadcast, isLeaving } from "./pages";
+import { broadcast, isLeaving } from "./page-windows";
 import { LOAD_PANEL_AFTER_MS, loadPanel, makePanel } from "./panel";
 import { followQuitting, launchAgain } from "./quitting";
 import { register } from "./registration";

@@ -2,7 +2,7 @@ import { BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron";
 import type { Navigation, PageCommand } from "../bridge/navigation";
 import { reload } from "./ask-before-quitting";
 import { openWindow } from "./opening";
-import { pageWindow, tell } from "./pages";
+import { pageWindow, tell } from "./page-windows";
 import { surroundings } from "./surroundings";
 
 type Item = MenuItemConstructorOptions;

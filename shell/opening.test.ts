@@ -5,7 +5,7 @@ const told = vi.hoisted(() => vi.fn());
 const reloaded = vi.hoisted(() => ({ finish() {} }));
 
 vi.mock("electron", () => ({ app: {} }));
-vi.mock("./pages", () => ({ isLeaving: () => false, tell: told }));
+vi.mock("./page-windows", () => ({ isLeaving: () => false, tell: told }));
 vi.mock("./main-window", () => ({
   showWindow: shown,
   reloadWindow(then: () => void) {

@@ -2,7 +2,7 @@ import { app } from "electron";
 import type { Navigation } from "../bridge/navigation";
 import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf, type Start } from "./launch";
 import { reloadWindow, showWindow } from "./main-window";
-import { isLeaving, tell } from "./pages";
+import { isLeaving, tell } from "./page-windows";
 import { surroundings } from "./surroundings";
 
 /** What is to be opened. Until the start is over it is only held, and `showAtStart` settles it. */

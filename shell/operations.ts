@@ -21,7 +21,7 @@ import { openSignIn } from "./onshape/login-window";
 import { onshapeQueue } from "./onshape/start";
 import { openWindow, takeOpened } from "./opening";
 import { renderScad } from "./openscad";
-import { broadcast, openExternal, pageWindow } from "./pages";
+import { broadcast, openExternal, pageWindow } from "./page-windows";
 import { fitPanel, hidePanel } from "./panel";
 import { saveBlob } from "./save-blob";
 import { serve } from "./serve";

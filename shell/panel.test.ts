@@ -20,7 +20,7 @@ vi.mock("electron", () => ({
   screen: { getDisplayNearestPoint: () => ({ workArea: area }) },
 }));
 vi.mock("./analytics", () => ({ track: () => {} }));
-vi.mock("./pages", () => ({
+vi.mock("./page-windows", () => ({
   makePage: () => ({ window, load() {} }),
   pageWindow: () => window,
   plainBackground: () => "",

@@ -1,6 +1,6 @@
 import { type Rectangle, screen } from "electron";
 import { track } from "./analytics";
-import { makePage, pageWindow, plainBackground, tell } from "./pages";
+import { makePage, pageWindow, plainBackground, tell } from "./page-windows";
 import { clock, surroundings } from "./surroundings";
 
 const PANEL = { width: 360, shortest: 160, tallest: 560 };

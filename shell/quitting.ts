@@ -7,7 +7,7 @@ import { image } from "./app-image";
 import { mayQuit } from "./ask-before-quitting";
 import { stopClientApi } from "./client-api";
 import type { Launch } from "./launch";
-import { leave } from "./pages";
+import { leave } from "./page-windows";
 import { endPrograms } from "./server/programs";
 import { surroundings } from "./surroundings";
 

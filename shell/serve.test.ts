@@ -1,6 +1,6 @@
 import type { EventEmitter as Emitter } from "node:events";
 import { expect, test, vi } from "vitest";
-import { makePage } from "./pages";
+import { makePage } from "./page-windows";
 import { type Served, serve } from "./serve";
 
 type Handler = (event: object, ...args: unknown[]) => unknown;

@@ -2,7 +2,7 @@ import { type BrowserWindow, ipcMain } from "electron";
 import type { Messages, Requests } from "../bridge/bridge";
 import { messages, requests } from "../bridge/channels";
 import { fileTrouble } from "./file-trouble";
-import { senderWindow } from "./pages";
+import { senderWindow } from "./page-windows";
 
 // biome-ignore lint/suspicious/noExplicitAny: matches every function there is
 type Operation = (...args: any[]) => unknown;

@@ -5,7 +5,7 @@ import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
 import { openWindow } from "./opening";
-import { pageWindow } from "./pages";
+import { pageWindow } from "./page-windows";
 import { endPrograms } from "./server/programs";
 import type { UpdateRestart } from "./updates";
 import { startPrograms } from "./which-quarn";

@@ -64,7 +64,7 @@ vi.mock("./server/join", () => ({
   joinQuarn: async (server: string, code: string) =>
     code ? { server, token: "theirs" } : { problem: "The code is six digits." },
 }));
-vi.mock("./pages", () => ({ broadcast: note("all pages:"), tell: note("tell") }));
+vi.mock("./page-windows", () => ({ broadcast: note("all pages:"), tell: note("tell") }));
 vi.mock("./opening", () => ({
   forgetGiven: note("forget"),
   reloadWithGiven: note("reload with what was given"),

@@ -5,7 +5,7 @@ import { startClientApi } from "./client-api";
 import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
 import { forgetCopies, ownerOf } from "./offline-copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
-import { broadcast, tell } from "./pages";
+import { broadcast, tell } from "./page-windows";
 import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";

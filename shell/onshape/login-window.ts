@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron";
-import { openExternal } from "../pages";
+import { openExternal } from "../page-windows";
 import { signInPage } from "../sign-in-page";
 import { savedSignIn } from "./kept-login";
 import { checkLogin, login } from "./login";

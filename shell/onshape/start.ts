@@ -1,5 +1,5 @@
 import { track } from "../analytics";
-import { broadcast } from "../pages";
+import { broadcast } from "../page-windows";
 import { clock } from "../surroundings";
 import { looksSignedOut } from "./answers";
 import { checkLogin, login, onLogin, startLogin } from "./login";
