@@ -26,6 +26,7 @@ test.each([
   [89, "1 min"],
   [3599, "1 h"],
   [3661n, "1 h 1 min"],
+  [3_600_000, "1,000 h"],
 ])("a duration of %s seconds reads %s", (seconds, words) => {
   expect(duration(seconds)).toBe(words);
 });

@@ -17,7 +17,7 @@ export function duration(seconds: Time | undefined): string {
   if (m < 1) return `${Math.round(s)} s`;
   if (m < 60) return `${m} min`;
   const rest = m % 60;
-  const hours = `${Math.floor(m / 60)} h`;
+  const hours = `${whole(Math.floor(m / 60))} h`;
   return rest === 0 ? hours : `${hours} ${rest} min`;
 }
 
