@@ -103,8 +103,13 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
 
   await press("Control+ArrowUp");
   await item("Presents").click({ ...NAME, button: "right" });
+  await app.hold("FolderService.DeleteFolder");
   await app.window.getByRole("menuitem", { name: "Delete folder" }).click();
+  const working = app.window.getByRole("main").getByRole("img", { name: "Working" });
+  await working.waitFor();
+  await app.release();
   await item("Presents").waitFor({ state: "detached" });
+  await working.waitFor({ state: "detached" });
   await item("Little rockets").waitFor();
 });
 

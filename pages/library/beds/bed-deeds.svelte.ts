@@ -4,6 +4,7 @@ import { router } from "../../data/router.svelte";
 import { holdWork } from "../../data/unsaved-work";
 import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
+import { Attempt } from "../../kit/attempt.svelte";
 import { Command } from "../../kit/command.svelte";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
@@ -27,6 +28,7 @@ const underWay = new Import();
 export class BedDeeds {
   /** The last change to them. */
   readonly last = new Command();
+  readonly #change = new Attempt();
   /** Which beds were not queued, and why. */
   note = $state("");
   /** Beds are being queued. */
@@ -37,6 +39,11 @@ export class BedDeeds {
 
   constructor(list: BedList) {
     this.#list = list;
+  }
+
+  /** The last change takes long enough to say so. */
+  get slow(): boolean {
+    return this.#change.spinning;
   }
 
   get importing(): string {
@@ -94,7 +101,9 @@ export class BedDeeds {
    * @param only the beds it changes, where it changes nothing else
    */
   async #act(change: () => Promise<unknown>, only: readonly string[] = []): Promise<boolean> {
-    const done = await this.last.run(change);
+    const answer = this.last.run(change);
+    this.#change.run(() => answer);
+    const done = await answer;
     if (done) await live.refreshBeds(only);
     return done;
   }
