@@ -1,10 +1,10 @@
 import { Bitmap } from "./bitmap";
 import { told } from "./faults";
+import { closestTower, colorOf, type Standing, towerAmong } from "./lay-on-one";
 import type { Meshes } from "./meshes";
 import { isTooLarge } from "./pieces";
 import type { Checked, CheckedBed, Rectangle } from "./records";
 import { LARGEST } from "./shadow";
-import { closestTower, colorOf, type Standing, towerAmong } from "./site";
 import { FINE } from "./stance";
 
 /** In mm: sticking out by less is not worth a word. */

@@ -1,10 +1,10 @@
 import { Bitmap } from "./bitmap";
-import { Ground, slabsOf } from "./ground";
 import { nearest } from "./nearest";
 import { type Piece, pack, type Spot } from "./pack";
 import { inGroup, inRows, snugly } from "./placing";
 import type { Plate } from "./plate";
 import { CELL, type Stance } from "./stance";
+import { Ground, slabsOf } from "./taken-cells";
 
 /** A piece where it is to stand, in mm from the plate's corner. */
 export interface Laid {

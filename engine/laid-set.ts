@@ -1,8 +1,8 @@
+import { apartOn, colorOf, neatened, type Share, type Site } from "./lay-on-one";
+import { inTurn, platesIn, spread } from "./lay-on-several";
 import type { Meshes } from "./meshes";
 import { pieceOf } from "./pieces";
 import type { EngineBed, EngineItem, LaidBed, Place } from "./records";
-import { apartOn, colorOf, neatened, type Share, type Site } from "./site";
-import { inTurn, platesIn, spread } from "./spread";
 import { CELL } from "./stance";
 import { STRAIGHT } from "./turn";
 

@@ -1,5 +1,5 @@
 import type { Slab } from "./bitmap";
-import type { Ground } from "./ground";
+import type { Ground } from "./taken-cells";
 
 /** What looks for a place, in cells. */
 interface Footing {

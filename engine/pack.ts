@@ -1,5 +1,5 @@
-import type { Ground } from "./ground";
 import type { Stance } from "./stance";
+import type { Ground } from "./taken-cells";
 
 /** A part that looks for a place: its stances, the one preferred first. */
 export interface Piece {

@@ -1,7 +1,7 @@
 import type { Bitmap } from "./bitmap";
-import type { Ground } from "./ground";
 import type { Spot, Way } from "./pack";
 import type { Stance } from "./stance";
+import type { Ground } from "./taken-cells";
 
 /** So many rows are looked at together: most pieces find their place in the first with any room. */
 const BAND = 32;

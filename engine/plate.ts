@@ -1,6 +1,6 @@
-import { Ground } from "./ground";
 import type { Place, Rectangle } from "./records";
 import { CELL, type Grown, type Stance } from "./stance";
+import { Ground } from "./taken-cells";
 
 /** In mm: so little sticking into a further cell does not count. */
 const GRAIN = 1e-3;

@@ -1,6 +1,6 @@
 import { Bitmap, type Slab, withoutHoles } from "./bitmap";
-import { slabsOf } from "./ground";
 import { cover, type Shadow, shadowOf } from "./shadow";
+import { slabsOf } from "./taken-cells";
 import type { Matrix } from "./turn";
 
 /** The side of the cells in which plates are laid out, in mm. */

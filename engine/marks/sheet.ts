@@ -1,9 +1,9 @@
 import { Bitmap } from "../bitmap";
-import { Ground } from "../ground";
 import type { Mesh } from "../mesh";
 import { nearest } from "../nearest";
 import type { Quaternion } from "../records";
 import { cover, LARGEST, paint } from "../shadow";
+import { Ground } from "../taken-cells";
 import { cross, dot, sum, times, type Vector } from "../vectors";
 import { setBuried } from "./buried";
 import { cornersOn, type Flat, flatsOf } from "./flats";

@@ -1,7 +1,7 @@
 import { grouped } from "./grouped";
+import { together } from "./keep-together";
+import { colorOf, colorsOf, layAlone, layOn, type Share, type Site } from "./lay-on-one";
 import type { Piece } from "./pack";
-import { colorOf, colorsOf, layAlone, layOn, type Share, type Site } from "./site";
-import { together } from "./together";
 
 /** Gives a new plate, if it can one for parts of this colour. */
 type Another = (color?: string) => Site;

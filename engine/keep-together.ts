@@ -1,6 +1,6 @@
 import { grouped } from "./grouped";
+import { apartOn, colorsOf, layOn, type Share, type Site } from "./lay-on-one";
 import type { Piece } from "./pack";
-import { apartOn, colorsOf, layOn, type Share, type Site } from "./site";
 import { TOWER } from "./tower";
 
 /**
