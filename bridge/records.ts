@@ -71,10 +71,10 @@ export interface UploadResult {
 }
 
 /**
- * What a page holds that the server does not have yet: edits, or else parts that it brings in, or else
- * words in a field that a person still types in.
+ * What a page holds that the server does not have yet: edits, or else a request such as to queue a print,
+ * or else parts that it brings in, or else words in a field that a person still types in.
  */
-export type UnsavedWork = "" | "edits" | "parts" | "words";
+export type UnsavedWork = "" | "edits" | "requests" | "parts" | "words";
 
 /** Exactly one member is there: no OpenSCAD on this computer, why it made no mesh, or the mesh. */
 export type ScadResult =

@@ -22,6 +22,10 @@ const WORK = {
     message: "Your last changes to a bed are not saved yet",
     why: "quarn does not answer. It gets them as soon as it does",
   },
+  requests: {
+    message: "What you asked for last has not reached quarn yet",
+    why: "It does not answer. It gets it as soon as it does",
+  },
   parts: { message: "Parts are still being brought in", why: "They come in" },
   words: { message: "The last words that you typed are not saved yet", why: "They are kept" },
 };

@@ -127,6 +127,15 @@ test("quitting and reloading ask before they lose what the server could not save
   await app.release();
   await expect.poll(bedNames).toContain("For the shop");
 
+  await app.window.getByRole("radio", { name: "Library" }).click();
+  await app.window.getByRole("row").filter({ hasText: "Phone stand" }).dblclick();
+  await expect.poll(() => plate().textContent()).toContain("1 part");
+  await app.hold("QueueService.Enqueue");
+  await button("Queue").click();
+  await asks(quit, "Keep open", "What you asked for last has not reached quarn yet");
+  await app.release();
+  await app.window.getByText("Queued for later: For the shop").waitFor();
+
   await app.hold("BedService.SaveSets");
   await rename("For nobody");
   const loaded = app.window.waitForEvent("load");

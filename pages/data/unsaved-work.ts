@@ -1,6 +1,6 @@
 import type { UnsavedWork } from "../../bridge/records";
 
-const WEIGHTIEST_FIRST: UnsavedWork[] = ["edits", "parts", "words"];
+const WEIGHTIEST_FIRST: UnsavedWork[] = ["edits", "requests", "parts", "words"];
 
 const held = new Map<object, UnsavedWork>();
 let told: UnsavedWork = "";

@@ -23,6 +23,7 @@ vi.mock("./engine-calls/marks");
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.stubGlobal("quarn", { unsaved: () => {} });
 });
 afterEach(() => {
   vi.useRealTimers();

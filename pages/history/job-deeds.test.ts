@@ -14,7 +14,7 @@ const said = () => toasts.list.map(({ text }) => text);
 
 beforeEach(() => {
   toasts.list = [];
-  vi.stubGlobal("quarn", { track: vi.fn() });
+  vi.stubGlobal("quarn", { track: vi.fn(), unsaved: vi.fn() });
 });
 
 test("a bed is queued once, however often that is asked, and a refusal is heard wherever one is", async () => {

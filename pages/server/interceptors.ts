@@ -1,5 +1,6 @@
 import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
 import { SettingsService } from "../../protocol";
+import { holdWork } from "../data/unsaved-work";
 import { codeName, note } from "./telemetry";
 
 /** A call this long or longer is reported as slow. */
@@ -23,6 +24,20 @@ export const answered: Interceptor = (next) => async (request) => {
   const answer = await next(request);
   for (const hear of hearers) hear();
   return answer;
+};
+
+/** Nothing else remembers these until the server has them: a print to queue, and why one failed. */
+const ONLY_HERE = ["Enqueue", "MarkFailed"];
+
+/** Has the application ask before it quits with such a request. */
+export const holding: Interceptor = (next) => async (request) => {
+  if (!ONLY_HERE.includes(request.method.name)) return next(request);
+  holdWork(request, "requests");
+  try {
+    return await next(request);
+  } finally {
+    holdWork(request, "");
+  }
 };
 
 /** Reports slow and failed calls. */

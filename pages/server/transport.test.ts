@@ -24,6 +24,7 @@ const outcome = (call: Promise<unknown>) => call.catch((error) => error);
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 });
+  vi.stubGlobal("quarn", { unsaved() {} });
 });
 afterEach(() => {
   vi.useRealTimers();

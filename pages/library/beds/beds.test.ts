@@ -54,7 +54,7 @@ let list: BedList;
 let deeds: BedDeeds;
 
 beforeEach(async () => {
-  vi.stubGlobal("quarn", { track: () => {} });
+  vi.stubGlobal("quarn", { track: () => {}, unsaved: () => {} });
   enqueued.length = 0;
   calls.length = 0;
   answer = async () => {};
