@@ -33,6 +33,7 @@ beforeEach(() => {
   vi.useFakeTimers({
     toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
   });
+  vi.stubGlobal("quarn", { unsaved: () => {} });
 });
 afterEach(() => {
   vi.useRealTimers();
