@@ -5,8 +5,8 @@ import {
   placePanel,
   placeRefusal,
   placeTip,
-  pointBox,
   pointerBox,
+  pressedBox,
   revealRow,
 } from "./placement";
 
@@ -45,7 +45,12 @@ test.each([
   ["near the right edge", box(974, 100, 22, 22), { left: 792, top: 130, below: true, arrow: 186 }],
   ["near the bottom", box(400, 740, 100, 20), { left: 350, top: 672, below: false, arrow: 100 }],
   ["no room", box(400, 40, 100, 740), { left: 350, top: 732, below: true, arrow: 100 }],
-  ["at a point", pointBox({ x: 5, y: 5 }), { left: 8, top: 13, below: true, arrow: 14 }],
+  ["under the press", pressedBox({ x: 5, y: 5 }), { left: 8, top: 31, below: true, arrow: 14 }],
+  [
+    "over a press near the bottom",
+    pressedBox({ x: 400, y: 740 }),
+    { left: 300, top: 654, below: false, arrow: 100 },
+  ],
 ])("a refusal: %s", (_, anchor, place) => {
   expect(placeRefusal(anchor, { width: 200, height: 60 }, window)).toEqual(place);
 });

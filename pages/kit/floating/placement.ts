@@ -19,8 +19,9 @@ const POINTER_HEIGHT = 18;
 
 const middle = (from: number, to: number) => (from + to) / 2;
 
-export function pointBox({ x, y }: Point): Box {
-  return { left: x, top: y, right: x, bottom: y };
+/** What was pressed under the pointer reaches about as far up and down as the pointer is high. */
+export function pressedBox({ x, y }: Point): Box {
+  return { left: x, top: y - POINTER_HEIGHT, right: x, bottom: y + POINTER_HEIGHT };
 }
 
 export function pointerBox({ x, y }: Point): Box {
