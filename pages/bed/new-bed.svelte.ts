@@ -14,7 +14,7 @@ const isNewBed = () => router.parts.join("/") === "bed/new";
 
 /** Makes the bed that /bed/new asks for, and leads on to it. */
 export class NewBed {
-  readonly making = new Command();
+  readonly making = new Command("The bed could not be made");
   /** The one made last. */
   made = "";
   /** The same as the server made it: while nobody has done anything on it, it serves the next as well. */

@@ -3,7 +3,6 @@ import { router } from "../data/router.svelte";
 import { lotName } from "../incoming/bringing.svelte";
 import type { EntryAsked } from "../incoming/parts-target";
 import { leadOn } from "../kit/lead-on";
-import { toldElsewhere } from "../kit/told-elsewhere";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 import type { Editor } from "./editor";
@@ -12,8 +11,7 @@ import { editorFor } from "./editors";
 /** Makes a bed with these parts on, laid out where they fit, and leads on to it. */
 export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
   const { path } = router;
-  const make = () => newBedWith(({ incoming }) => incoming.addEntries(parts));
-  const route = await toldElsewhere(make);
+  const route = await newBedWith(({ incoming }) => incoming.addEntries(parts));
   const words = `On a new bed: ${lotName(parts)}`;
   leadOn(router.path === path, words, () => router.go(route));
 }

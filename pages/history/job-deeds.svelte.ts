@@ -12,7 +12,7 @@ import { calledBed } from "./job-words";
 export class JobDeeds {
   /** A print of its bed is being queued. */
   queueing = $state(false);
-  readonly marking = new Command();
+  readonly marking = new Command("The print could not be marked failed");
   /** It was marked failed here, whatever the last read says. */
   marked = $state(false);
   /** What went wrong, as the person types it. */

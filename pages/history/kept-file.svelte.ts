@@ -1,5 +1,4 @@
 import { Command } from "../kit/command.svelte";
-import { toldElsewhere } from "../kit/told-elsewhere";
 import { settings } from "../server/transport";
 import { copyable, keptMenu, reveal } from "./file-place";
 
@@ -14,7 +13,7 @@ interface Kept {
 
 /** What a person does with a file that the server keeps. */
 export class KeptFileDeeds {
-  readonly saving = new Command();
+  readonly saving = new Command("The file could not be saved");
   /** Where the last one was saved. */
   saved = $state("");
 
@@ -28,12 +27,11 @@ export class KeptFileDeeds {
   async download(file = this.#file()): Promise<void> {
     if (this.saving.busy) return;
     this.saved = "";
-    const save = async () => {
+    await this.saving.run(async () => {
       const { path, error } = await window.quarn.saveBlob(file.sha, file.name);
       if (error) throw new Error(error);
       this.saved = path;
-    };
-    await this.saving.run(() => toldElsewhere(save, file.name));
+    });
   }
 
   /** Lets the person choose from the system's own menu, for the file as it is shown now. */

@@ -1,28 +1,56 @@
+import { tick } from "svelte";
+import { createSubscriber } from "svelte/reactivity";
 import { message } from "../data/formats";
+import { refusedHere } from "./floating/refused-here";
 
-/** Something that a person asks for, whose refusal stays on show until it is asked for again. */
+/**
+ * Something that a person asks for, whose refusal stays on show until it is asked for again. One
+ * that nobody shows, as its page was left or its sheet closed meanwhile, is said where the person is.
+ */
 export class Command {
   busy = $state(false);
+  #refusal = $state("");
+  #isShown = false;
+  readonly #show = createSubscriber(() => {
+    this.#isShown = true;
+    return () => {
+      this.#isShown = false;
+    };
+  });
+
+  /** @param title what its refusal is called, as in "The plate could not be marked" */
+  constructor(readonly title: string) {}
+
   /** Why the last one was refused; empty when it was taken. */
-  refusal = $state("");
+  get refusal(): string {
+    this.#show();
+    return this.#refusal;
+  }
 
   /** Tells whether it was taken. A failure without words of its own is told in those of `otherwise`. */
   async run(send: () => Promise<unknown>, otherwise = "It did not go through"): Promise<boolean> {
     this.busy = true;
-    this.refusal = "";
+    this.#refusal = "";
     try {
       await send();
       return true;
-    } catch (refusal) {
-      this.refusal = message(refusal) || otherwise;
+    } catch (failure) {
+      this.#refusal = message(failure) || otherwise;
+      void this.#tellElsewhere(failure);
       return false;
     } finally {
       this.busy = false;
     }
   }
 
+  async #tellElsewhere(failure: unknown): Promise<void> {
+    // What shows it only once it is there has done so by then.
+    await tick();
+    if (!this.#isShown) refusedHere(failure, this.title);
+  }
+
   /** What was refused is about to be changed. */
   forget(): void {
-    this.refusal = "";
+    this.#refusal = "";
   }
 }

@@ -1,4 +1,3 @@
-import { message, reasonFor } from "../data/formats";
 import { router } from "../data/router.svelte";
 import { refusedHere } from "./floating/refused-here";
 
@@ -13,7 +12,7 @@ export async function toldElsewhere<T>(work: () => Promise<T>, what = ""): Promi
   try {
     return await work();
   } catch (failure) {
-    if (page() !== from) refusedHere(what ? reasonFor(what, message(failure)) : failure);
+    if (page() !== from) refusedHere(failure, what);
     throw failure;
   }
 }

@@ -1,7 +1,6 @@
 import type { Job, JobState, Printer } from "../../protocol";
 import type { Time } from "../data/formats";
 import { jobLook } from "../data/state-badges";
-import { toldElsewhere } from "../kit/told-elsewhere";
 import { history } from "../server/transport";
 
 /** Which prints of the history are meant; what is left out means any. */
@@ -101,8 +100,6 @@ export async function exportJobs(
 ): Promise<string> {
   const day = sheetTime(Date.now()).slice(0, 10);
   const name = `${fileName(`quarn ${what} ${day}`)}.csv`;
-  return toldElsewhere(async () => {
-    const table = rows(await allJobs(filter), printers);
-    return window.quarn.saveFile(name, csv(table));
-  }, name);
+  const table = rows(await allJobs(filter), printers);
+  return window.quarn.saveFile(name, csv(table));
 }

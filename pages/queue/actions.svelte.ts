@@ -1,17 +1,13 @@
 import type { Job } from "../../protocol";
 import { Command } from "../kit/command.svelte";
-import { toldElsewhere } from "../kit/told-elsewhere";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
 import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
 
-/** What it is called that a change of the queue was refused. */
-export const REFUSED = "The queue could not be changed";
-
 /** What a person does to the queue, and why the last of it failed. */
 export class QueueActions {
-  readonly last = new Command();
+  readonly last = new Command("The queue could not be changed");
   /** Prints being moved up to Ready. */
   arriving = $state.raw<string[]>([]);
 
@@ -33,20 +29,16 @@ export class QueueActions {
     });
   }
 
-  #run(send: () => Promise<unknown>): Promise<boolean> {
-    return this.last.run(() => toldElsewhere(send, REFUSED));
-  }
-
   /** Settles once the page shows what came of it. */
   async #act({ bedId }: Job, send: () => Promise<unknown>): Promise<void> {
-    if (!(await this.#run(send))) return;
+    if (!(await this.last.run(send))) return;
     await Promise.all([live.refreshQueue(), bedId && live.refreshBeds([bedId])]);
   }
 
   /** Moves a print before another one, or with an empty `before` to the end of its group. */
   async move(id: string, before: string, later: boolean): Promise<void> {
     if (!later) this.arriving = [...this.arriving, id];
-    await this.#run(() => moveJob(id, before, later));
+    await this.last.run(() => moveJob(id, before, later));
     // The move showed before the server had it, and so may have been planned without.
     void forecast.refresh();
     if (!later) this.arriving = this.arriving.toSpliced(this.arriving.indexOf(id), 1);

@@ -1,3 +1,4 @@
+import { reasonFor } from "../../data/formats";
 import type { Point } from "./placement";
 import { refusalText, refuse } from "./refusals";
 
@@ -13,8 +14,11 @@ if (typeof window !== "undefined") {
   );
 }
 
-/** Says where the person last pointed why what they did there failed; nothing when they stopped it. */
-export function refusedHere(failure: unknown): void {
+/**
+ * Says where the person last pointed why what they did failed; nothing when they stopped it.
+ * `what` failed, where the reason alone would not tell.
+ */
+export function refusedHere(failure: unknown, what = ""): void {
   const text = refusalText(failure);
-  if (text) refuse(pointer, text);
+  if (text) refuse(pointer, what ? reasonFor(what, text) : text);
 }

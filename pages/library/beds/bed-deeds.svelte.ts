@@ -6,7 +6,6 @@ import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
 import { Attempt } from "../../kit/attempt.svelte";
 import { Command } from "../../kit/command.svelte";
-import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
 import { toldElsewhere } from "../../kit/told-elsewhere";
@@ -27,7 +26,7 @@ const underWay = new Import();
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
   /** The last change to them. */
-  readonly last = new Command();
+  readonly last = new Command("That did not work");
   readonly #change = new Attempt();
   /** Which beds were not queued, and why. */
   note = $state("");
@@ -155,7 +154,7 @@ export class BedDeeds {
     const folderId = folderOf(this.#list.shown.folder);
     this.note = "";
     holdWork(underWay, "parts");
-    const done = await this.last.run(() =>
+    await this.last.run(() =>
       eachFile(paths, (path, name) => {
         underWay.file = name;
         return this.#import(path, folderId, paths.length === 1);
@@ -163,7 +162,6 @@ export class BedDeeds {
     );
     underWay.file = "";
     holdWork(underWay, "");
-    if (!done && this.#left) refusedHere(this.last.refusal);
   }
 
   async #import(path: string, folderId: string, alone: boolean): Promise<void> {

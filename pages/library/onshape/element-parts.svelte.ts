@@ -70,7 +70,7 @@ export class ElementParts {
   readonly total = $derived(this.chosen.reduce((sum, card) => sum + this.picks.count(card), 0));
   /** The filters whose parts are no longer shut away. */
   readonly opened = new SvelteSet<string>();
-  readonly adding = new Command();
+  readonly adding = new Command("The parts could not be added");
 
   constructor(browser: OnshapeBrowser, to: () => PartsTarget) {
     this.#browser = browser;
@@ -114,9 +114,9 @@ export class ElementParts {
         added([]);
       } catch (failure) {
         if (failure instanceof Cancelled) return;
-        if (this.#gone) refusedHere(failure);
         if (failure instanceof SomeFailed) added(failure.failed);
         if (!(failure instanceof SomeFailed && this.#to().offersAgain)) throw failure;
+        if (this.#gone) refusedHere(failure);
         // Ticked here as well, they could be added twice.
         const failed = chosen.filter((_, i) => failure.failed.includes(i));
         picks.tick(

@@ -7,6 +7,8 @@ import { library } from "../../server/transport";
 import { type Outcome, outcomeOf } from "./outcome";
 import { needsCheck } from "./update-words";
 
+const asking = () => new Command("Onshape could not be asked");
+
 /** What has become of a part at its source. Made while the component that shows it is built. */
 export class PartUpdates {
   readonly #given: () => Entry;
@@ -22,7 +24,7 @@ export class PartUpdates {
   });
 
   /** One for each part that is opened: a late answer says nothing of the next. */
-  checking = $state.raw(new Command());
+  checking = $state.raw(asking());
   /** The part as it now is, is being brought in. */
   getting = $state(false);
   /** The beds to choose from, while they are asked about. */
@@ -49,7 +51,7 @@ export class PartUpdates {
   }
 
   #open(): void {
-    this.checking = new Command();
+    this.checking = asking();
     this.beds = [];
     this.outcome = undefined;
     if (needsCheck(this.entry, Date.now())) void this.check();
@@ -58,7 +60,11 @@ export class PartUpdates {
   async check(): Promise<void> {
     const { id } = this.entry;
     await this.checking.run(async () => {
-      const { entries } = await library.checkPartUpdates({ entryIds: [id] });
+      const { entries } = await library.checkPartUpdates({ entryIds: [id] }).catch((failure) => {
+        if (this.#isShown(id)) throw failure;
+        // Nobody waits for it any more.
+        return { entries: [] };
+      });
       const entry = entries.find((one) => one.id === id);
       if (entry && this.#isShown(id)) this.#take(entry);
     });

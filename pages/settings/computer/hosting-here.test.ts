@@ -6,7 +6,7 @@ test("a start that is refused, or that never comes, is told and can be tried aga
   vi.useFakeTimers();
   const useThisComputer = vi.fn().mockRejectedValueOnce(new Error("The disk is full"));
   vi.stubGlobal("window", { quarn: { useThisComputer } });
-  const changing = new Command();
+  const changing = new Command("quarn did not start");
   await hostHere(changing);
   expect([changing.busy, changing.refusal]).toEqual([false, "The disk is full"]);
 

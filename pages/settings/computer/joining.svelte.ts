@@ -16,7 +16,7 @@ export class Joining {
   typed = $state("");
   code = $state("");
 
-  readonly #asking = new Command();
+  readonly #asking = new Command("This computer could not change to that quarn");
 
   target = $derived(this.byAddress ? quarnAddress(this.typed) : this.chosen);
   ready = $derived(!this.busy && this.target !== "" && joinCode(this.code) !== "");

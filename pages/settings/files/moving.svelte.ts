@@ -5,7 +5,7 @@ import { settings } from "../../server/transport";
 export class Moving {
   /** The folder that is asked about; empty for quarn's own, nothing while nobody is asked. */
   asked = $state<string>();
-  readonly beginning = new Command();
+  readonly beginning = new Command("The files could not be moved");
 
   async choose(): Promise<void> {
     this.beginning.forget();

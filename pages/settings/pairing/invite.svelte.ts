@@ -6,7 +6,7 @@ import { pair } from "../../server/transport";
 /** The code with which another computer joins the quarn in use. */
 export class Invite {
   code = $state.raw<PairCode>();
-  readonly making = new Command();
+  readonly making = new Command("quarn could not make a code");
   /** What became of the code before, once it holds no more. */
   outcome = $state("");
 

@@ -31,7 +31,7 @@ export function failure(error: unknown): string {
 
 /** One form's way of adding a printer. */
 export class Adding {
-  readonly #asking = new Command();
+  readonly #asking = new Command("The printer could not be added");
   /** The printer was not found where it was looked for. */
   lost = $state(false);
 
