@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import {
   BedSchema,
   BedService,
@@ -20,6 +20,7 @@ import { writeStl } from "../mesh/stl";
 import { tasksOf } from "../notices/tasks";
 import { documentNamed } from "../onshape/catalogue";
 import { versionOf } from "../onshape/documents";
+import { workWith } from "../own-program";
 import { testQuarn } from "../test-quarn";
 import { libraryOf } from "./library";
 
@@ -78,6 +79,18 @@ test("a file that cannot be read is refused with the reason, and leaves nothing"
     expect(refused).toMatch(reason);
   }
   expect(quarn.entries.size).toBe(0);
+});
+
+test("where no process can be started for it, a file is refused and quarn goes on", async () => {
+  const { send, bring } = await start();
+  const file = await send("Foot.stl", plate(20));
+  vi.spyOn(process, "execPath", "get").mockReturnValue("/nowhere");
+  workWith("quarn.js");
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    workWith(undefined);
+  });
+  await expect(bring(file)).rejects.toThrow("open it again");
 });
 
 test("what is read again belongs to its revision, whatever ends or comes meanwhile", async () => {

@@ -47,6 +47,10 @@ const limitsFor = (size: number): Limits => ({
 
 const TOO_MUCH = "it takes more time or memory than quarn gives to one file";
 
+/** Its file may have been replaced since this run began. */
+const NO_START =
+  "quarn could not start what reads it. Close quarn and open it again, then try again";
+
 const AT_ONCE = Math.max(2, availableParallelism() / 2);
 
 /** Reads the files that people hand in. */
@@ -90,15 +94,19 @@ class FileReaders {
     const child = fork(program, [READ], { serialization: "advanced", stdio: [...stdio] });
     const end = () => child.kill("SIGKILL");
     this.#ends.add(end);
+    const answered = new Promise<Answer>((resolve, reject) => {
+      child.once("message", resolve);
+      child.once("exit", () => reject(unreadable(asked.name, TOO_MUCH)));
+      child.on("error", () => reject(unreadable(asked.name, NO_START)));
+    });
+    // It may fail before anybody waits for it.
+    answered.catch(() => {});
     let folder = "";
     try {
       mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
       folder = await mkdtemp(join(this.#folder, "file-"));
-      const answer = await new Promise<Answer>((resolve, reject) => {
-        child.once("message", resolve).once("error", reject);
-        child.once("exit", () => reject(unreadable(asked.name, TOO_MUCH)));
-        child.send({ ...asked, folder } satisfies Order, () => {});
-      });
+      child.send({ ...asked, folder } satisfies Order, () => {});
+      const answer = await answered;
       if ("refused" in answer) throw invalid(answer.refused);
       for (const hash of answer.files) await this.#quarn.blobs.adopt(hash, join(folder, hash));
       return answer.outcome as Outcome<R>;
