@@ -16,12 +16,13 @@ const newestFirst = (a: Bed, b: Bed) =>
   a.createdAt === b.createdAt ? (a.id < b.id ? -1 : 1) : a.createdAt < b.createdAt ? 1 : -1;
 
 /** The same bed once more, with parts and ids of its own. */
-function copyOf({ name, title, folderId, items, settings, target, tags, note }: Bed) {
+function copyOf({ name, title, folderId, items, settings, target, plate, tags, note }: Bed) {
   return {
     name: `${name || title} copy`,
     folderId,
     settings,
     target,
+    plate,
     tags,
     note,
     items: items.map((item) => ({ ...item, id: newId(), uid: "", uidCustom: false })),

@@ -17,6 +17,7 @@ import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
 import { joined, moved } from "../mesh/soup";
 import { tasksOf } from "../notices/tasks";
+import { printerOf } from "../printers/adding";
 import type { Quarn } from "../quarn";
 import { testQuarn } from "../test-quarn";
 
@@ -129,6 +130,21 @@ test("what a page does not own or know stays, and a second plate at the top make
   await client(FolderService).deleteFolder({ id: folders[0]?.id });
   const left = quarn.beds.list().map(({ id, groupId, folderId }) => [id, groupId, folderId]);
   expect(left).toEqual([bed.id, plate.id].map((id) => [id, id, ""]));
+});
+
+test("a copy of a bed has room for all that lies on it, also where a smaller printer came since", async () => {
+  const { quarn, beds, save, make } = await start();
+  const add = (model: string) => {
+    const machine = quarn.machines.list().find((one) => one.model === model);
+    if (machine) quarn.printers.put(printerOf(quarn, machine));
+  };
+  add("P1S");
+  const bed = await make();
+  const corner = item("a", { placement: { x: 220, y: 220 }, mesh: { x: 20, y: 20, z: 20 } });
+  await save("", [bed.groupId, bed.version, [{ ...bed, items: [corner] }]]);
+  add("A1 mini");
+  const { bed: copy } = await beds.copyBed({ bedId: bed.id });
+  expect(copy?.plate).toMatchObject({ width: 256, models: ["P1S"] });
 });
 
 test("each copy has an id of its own, judged over all that is saved together", async () => {
