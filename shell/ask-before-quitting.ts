@@ -42,7 +42,7 @@ export function noteUnsaved(window: BrowserWindow, work: UnsavedWork) {
 }
 
 /** Some page holds work that would be lost with it. */
-export const isUnsaved = () => [...windows.keys()].some((window) => !window.isDestroyed());
+const isUnsaved = () => [...windows.keys()].some((window) => !window.isDestroyed());
 
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
 export function mayQuit(): Promise<boolean> | undefined {

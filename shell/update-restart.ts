@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { powerMonitor } from "electron";
-import { isUnsaved, saved } from "./ask-before-quitting";
+import { saved } from "./ask-before-quitting";
 import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
@@ -22,7 +22,7 @@ export const updateRestart: UpdateRestart = {
   windowClosedFor,
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {
-    if (isUnsaved()) return true;
+    if (!(await saved())) return true;
     try {
       const { isSending } = await import("./quarn-services");
       return await isSending();

@@ -13,7 +13,7 @@ export interface UpdateRestart {
   windowClosedFor(): number;
   /** Since anybody last used the computer. */
   away(): number;
-  /** Whether a print is being sent to its printer. */
+  /** Whether a print is being sent to its printer, or a page's work cannot be saved. */
   busy(): Promise<boolean>;
   /** Notes what the next start must know, and ends what the installation would cut off. */
   restarting(): Promise<void>;

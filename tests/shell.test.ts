@@ -174,9 +174,12 @@ test("it ends after its server program, and a start that comes meanwhile happens
   expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
 });
 
-test("an update waits for the server program", async () => {
+test("an update waits for the server program, and saves a name that somebody left half typed", async () => {
   const options = ["--platform", "win32", "--installed"];
   app = await openApplication({ program: withSlowQuarn(), options });
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+  await app.window.keyboard.type("For the f");
   await app.desktop({ do: "update", event: "downloaded", version: "9.9.9" });
   await app.window.evaluate(() => window.quarn.updateQuarn()).catch(() => {});
   await vi.waitFor(() => expect(existsSync(join(app.data, "running.json"))).toBe(false));
