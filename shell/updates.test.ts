@@ -115,6 +115,17 @@ test.each([["update-not-available"], ["error"]])(
   },
 );
 
+test("a check that fails while the programs end stops no installation", async () => {
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  downloaded();
+  restart.restarting.mockImplementation(async () => {
+    updater.emit("error", new Error("offline"));
+  });
+  await updates.updateNow();
+  expect(restart.staying).not.toHaveBeenCalled();
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+});
+
 test("without an installation the next start knows of none", async () => {
   await vi.advanceTimersByTimeAsync(MINUTE);
   downloaded();

@@ -34,7 +34,8 @@ let told = { ready: "", checking: false, checkedAt: 0, error: "" };
 const now = {
   /** The person wants the newest version as soon as it is there. */
   asked: false,
-  installing: false,
+  /** How far an installation is: the application gets ready to end, or the updater has it. */
+  installation: "none" as "none" | "ahead" | "begun",
   /** An installation that failed is not tried again in this run, unless somebody asks for it. */
   tried: false,
 };
@@ -110,8 +111,8 @@ function updater(): AppUpdater {
 function failed(error: unknown) {
   // Another day's update must not interrupt whoever asked for this one.
   now.asked = false;
-  if (now.installing) {
-    now.installing = false;
+  if (now.installation === "begun") {
+    now.installation = "none";
     others.restart?.staying().catch(() => {});
   }
   change({ checking: false, error: messageOf(error) });
@@ -151,9 +152,10 @@ export async function installAsked(): Promise<void> {
 export async function installUpdate(): Promise<void> {
   if (!canInstall()) return;
   now.tried = true;
-  now.installing = true;
+  now.installation = "ahead";
   await others.leaving().catch(() => {});
   await others.restart?.restarting().catch(() => {});
+  now.installation = "begun";
   try {
     updater().quitAndInstall(true, true);
   } catch (error) {
@@ -163,7 +165,7 @@ export async function installUpdate(): Promise<void> {
 
 /** Whoever asks for an update may have mended what the last installation failed on. */
 export function allowAnotherTry() {
-  now.tried = now.installing;
+  now.tried = now.installation !== "none";
 }
 
 /** Gets the newest version and restarts into it; one that is there already, now. */
