@@ -218,16 +218,15 @@ const AGAIN_MS = 1000;
  * meanwhile, the file is sent anew as soon as it is back.
  */
 export async function putBlob(sha: string, name: string, body: Upload): Promise<void> {
-  const since = clock.now();
   const receiver = quarnKey(config());
-  let isCutOff = false;
+  let cutOffAt: number | undefined;
   for (;;) {
     try {
       return await putOnce(sha, name, body);
     } catch (failure) {
       const trouble = troubleOf(failure);
-      isCutOff ||= trouble === "dropped";
-      if (!trouble || !isCutOff || clock.now() - since > MEND_MS) throw failure;
+      if (trouble === "dropped") cutOffAt ??= clock.now();
+      if (!trouble || cutOffAt === undefined || clock.now() - cutOffAt > MEND_MS) throw failure;
       await new Promise<void>((go) => clock.setTimeout(go, AGAIN_MS));
       if (quarnKey(config()) !== receiver) throw failure;
     }

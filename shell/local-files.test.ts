@@ -137,9 +137,11 @@ test("a file goes to a quarn once, until it changes or the quarn does", async ()
   expect(stored.get(shaOf("a larger box"))).toBe("a larger box");
 });
 
-test("a file that was cut off on its way is sent once more", async () => {
+test("a file that was cut off on its way is sent once more, also after the computer has slept", async () => {
   writeFileSync(file("Box.stl"), "a box");
   drops = 1;
+  const awake = Date.now() + 3_600_000;
+  server.once("request", () => vi.spyOn(Date, "now").mockReturnValue(awake));
   expect(await sendPart(file("Box.stl"))).toMatchObject({ sha256: shaOf("a box") });
   expect(stored.get(shaOf("a box"))).toBe("a box");
 });
