@@ -245,7 +245,12 @@ test("a lost connection ends its call after a while, and at once when the comput
     const picture = ask("/camera/Silent?t=1");
     await vi.advanceTimersByTimeAsync(30_000);
     expect(await (await picture).text()).toBe(words("timed out"));
-    await vi.advanceTimersByTimeAsync(30_000);
+    const answered = vi.fn();
+    late.then(answered);
+    // As long as a page waits.
+    await vi.advanceTimersByTimeAsync(90_000);
+    expect(answered).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(10_000);
     expect(await said(late)).toEqual([503, "1", words("timed out")]);
   } finally {
     vi.useRealTimers();

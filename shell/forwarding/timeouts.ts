@@ -6,9 +6,10 @@ import { inWords } from "./network-errors";
  * that slept, would keep its request, and whoever waits for the same thing, for many minutes.
  */
 
-/** How long nothing may be heard of a stored file or a picture, and of a call, which may take work. */
+/** How long nothing may be heard of a stored file or a picture. */
 const FILE_MS = 30_000;
-const CALL_MS = 60_000;
+/** A call may take work: the pages give their calls two minutes, and say so themselves. */
+const CALL_MS = 130_000;
 /** Connections that nobody uses are kept this long, and one that was lost meanwhile looks as well. */
 const KEPT_MS = 5000;
 
