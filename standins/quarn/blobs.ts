@@ -1,5 +1,12 @@
 import { createHash, randomBytes } from "node:crypto";
-import { createReadStream, createWriteStream, existsSync, statSync } from "node:fs";
+import {
+  createReadStream,
+  createWriteStream,
+  existsSync,
+  type StatsFs,
+  statfsSync,
+  statSync,
+} from "node:fs";
 import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
@@ -56,6 +63,18 @@ export class Blobs {
   /** All folders that hold files. */
   get places(): string[] {
     return [...new Set([this.folder, ...this.others, this.waiting])];
+  }
+
+  /** The disk that new files go to. */
+  get disk(): StatsFs {
+    const isThere = this.away?.folder !== this.folder && existsSync(this.folder);
+    return statfsSync(isThere ? this.folder : dirname(this.#own));
+  }
+
+  /** So many bytes more can be written to it. */
+  get room(): number {
+    const { bsize, bavail } = this.disk;
+    return bsize * bavail;
   }
 
   path(hash: string): string {

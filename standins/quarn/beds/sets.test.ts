@@ -19,6 +19,7 @@ import { joined, moved } from "../mesh/soup";
 import { tasksOf } from "../notices/tasks";
 import { printerOf } from "../printers/adding";
 import type { Quarn } from "../quarn";
+import { unkept } from "../refusals";
 import { testQuarn } from "../test-quarn";
 
 beforeEach(() => {
@@ -185,6 +186,23 @@ test("a set goes back to an earlier version as a new one", async () => {
     [named[0]?.version, "named it", 0],
     [bed.version, "made the bed", 0],
   ]);
+});
+
+test("a bed whose slice finds no room on the disk is sliced once there is some", async () => {
+  const { quarn, save, make } = await start();
+  const entry = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, block(20, 20, 5)));
+  const room = vi.spyOn(quarn.blobs, "room", "get").mockReturnValue(1000);
+  const put = vi.spyOn(quarn.blobs, "put").mockRejectedValue(unkept({ code: "ENOSPC" }));
+  const bed = await make();
+  const part = item("block", { entryId: entry.id });
+  await save("", [bed.groupId, bed.version, [{ ...bed, items: [part] }]]);
+  const { sliceError } = await until(quarn, bed.id, SliceState.FAILED);
+  expect(sliceError).toContain("Make room on it");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(put).toHaveBeenCalledTimes(1);
+  put.mockRestore();
+  room.mockRestore();
+  expect(await until(quarn, bed.id, SliceState.READY)).toMatchObject({ sliceError: "" });
 });
 
 test("a changed bed is sliced, and its review tells what hangs in the air", async () => {

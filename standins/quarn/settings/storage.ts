@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, statfsSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import { Topic } from "../../../protocol";
 import { driveOf } from "../blobs";
@@ -147,15 +147,14 @@ class Storage {
     const { blobs } = this.#quarn;
     const { folder, waiting } = blobs;
     const away = blobs.away?.folder === folder ? blobs.away.drive : "";
-    const disk = !away && existsSync(folder) ? folder : this.#quarn.folder;
-    const { bsize, bavail, blocks } = statfsSync(disk);
+    const { bsize, blocks } = blobs.disk;
     const late = away ? filesIn(waiting) : [];
     return {
       path: folder,
       drive: away || driveOf(folder),
       own: folder === this.#own,
       connected: !away,
-      freeBytes: BigInt(Math.floor((bsize * bavail) / STEP) * STEP),
+      freeBytes: BigInt(Math.floor(blobs.room / STEP) * STEP),
       sizeBytes: BigInt(bsize * blocks),
       waitingFiles: late.length,
       waitingBytes: BigInt(late.reduce((sum, hash) => sum + blobs.size(hash), 0)),

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
+import { Code, ConnectError } from "@connectrpc/connect";
 import {
   type Bed,
   type BedVariant,
@@ -17,15 +18,26 @@ import { isSliced } from "../queue/can-print";
 import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../records";
-import { sentenceOf } from "../refusals";
+import { refusal, sentenceOf } from "../refusals";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;
 const LONGEST_MS = 20_000;
 const PER_PART_MS = 900;
 
-/** While beds wait for a drive, it is looked so often whether it is back. */
+/** While beds wait for a drive, or for room on the disk, it is looked so often whether that is there. */
 const LOOK_MS = 2000;
+
+const NO_ROOM =
+  "The disk that quarn writes to is full. Make room on it: then the bed is sliced again by itself.";
+
+/** With so much more room than before, in bytes, it is worth another try. */
+const MORE_ROOM = 10_000_000;
+
+const isFull = (error: unknown) => ConnectError.from(error).code === Code.ResourceExhausted;
+
+const lacksRoom = ({ sliceState, sliceError }: Bed) =>
+  sliceState === SliceState.FAILED && sliceError === NO_ROOM;
 
 const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PENDING;
 
@@ -42,7 +54,10 @@ class Slicer {
   #ended = false;
   /** Beds wait for a drive. */
   #awaits = false;
-  /** The beds that wait or are being sliced: few among thousands. */
+  /** Beds whose slices found no room on the disk, as they were then, and what room there was. */
+  readonly #crowded = new Set<Bed>();
+  #room = 0;
+  /** The beds that wait, are being sliced or found no room: few among thousands. */
   readonly #open;
 
   constructor(quarn: Quarn) {
@@ -53,7 +68,8 @@ class Slicer {
   start(): void {
     const { beds, records } = this.#quarn;
     const note = (bed: Bed) => {
-      if (isWaiting(bed) || bed.sliceState === SliceState.SLICING) this.#open.put({ id: bed.id });
+      if (isWaiting(bed) || bed.sliceState === SliceState.SLICING || lacksRoom(bed))
+        this.#open.put({ id: bed.id });
       else this.#open.delete(bed.id);
     };
     this.#quarn.derive("beds to slice", () => beds.list().forEach(note));
@@ -65,15 +81,29 @@ class Slicer {
       queueMicrotask(() => this.#look());
     });
     // What the program was at when it ended is begun anew.
-    this.#quarn.change(() => {
-      for (const bed of this.#beds())
-        if (bed.sliceState === SliceState.SLICING)
-          beds.put({ ...bed, sliceState: SliceState.PENDING, stale: true });
-    });
+    this.#beginAnew((bed) => bed.sliceState === SliceState.SLICING || lacksRoom(bed));
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
-    this.#quarn.every(LOOK_MS, () => this.#awaits && this.#look());
+    this.#quarn.every(LOOK_MS, () => {
+      this.#lookForRoom();
+      if (this.#awaits) this.#look();
+    });
+    this.#look();
+  }
+
+  #beginAnew(which: (bed: Bed) => boolean): void {
+    const { beds } = this.#quarn;
+    this.#quarn.change(() => {
+      for (const bed of this.#beds().filter(which))
+        beds.put({ ...bed, sliceState: SliceState.PENDING, sliceError: "", stale: true });
+    });
+  }
+
+  #lookForRoom(): void {
+    if (this.#crowded.size === 0 || this.#quarn.blobs.room < this.#room + MORE_ROOM) return;
+    this.#crowded.clear();
+    this.#beginAnew(lacksRoom);
     this.#look();
   }
 
@@ -108,7 +138,7 @@ class Slicer {
   }
 
   #next(): Bed | undefined {
-    return this.#waiting().find((bed) => !this.#driveAwayOf(bed));
+    return this.#waiting().find((bed) => !this.#driveAwayOf(bed) && !this.#crowded.has(bed));
   }
 
   #beds(): Bed[] {
@@ -136,8 +166,12 @@ class Slicer {
           this.#putBack(bed.id);
           continue;
         }
+        if (isFull(error)) {
+          this.#crowded.add(bed);
+          this.#room = this.#quarn.blobs.room;
+        }
         this.#fail(bed.id, error);
-        if (this.#quarn.beds.get(bed.id) !== bed) continue;
+        if (this.#quarn.beds.get(bed.id) !== bed || this.#crowded.has(bed)) continue;
         // It would fail in the same way for ever.
         console.error(`slicing stopped: ${error}`);
         break;
@@ -217,7 +251,7 @@ class Slicer {
       await this.#sliceFor(bed, room, i + 1, async () => {
         const none = { summaries: [], unfit: rooms.map(({ model }) => model) };
         sliced ??= sliceNow(quarn, bed, rooms).catch((error) => {
-          if (this.#driveAwayOf(bed)) throw error;
+          if (this.#driveAwayOf(bed) || isFull(error)) throw error;
           return none;
         });
         await sliced;
@@ -247,7 +281,9 @@ class Slicer {
       expectedMs: BigInt(Math.round(length / quarn.clock.speed)),
     };
     const work = async ({ takes }: Work) => {
-      await slice();
+      await slice().catch((error) => {
+        throw isFull(error) ? refusal(NO_ROOM, Code.ResourceExhausted) : error;
+      });
       await takes(length);
     };
     return tasksOf(quarn).run(task, work, true);
