@@ -3,7 +3,7 @@ import { message } from "../../data/formats";
 import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
-import { timed } from "../log-times";
+import { shown } from "../log-times";
 import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
 import { Reading } from "./reading.svelte";
@@ -31,6 +31,8 @@ export class BedDocument {
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #asked = 0;
   #isEditing = $state(false);
+  /** The undos that go back a version, each once the one before has. */
+  #goingBack: Promise<unknown> = Promise.resolve();
   readonly #plates: EditedPlates;
   readonly #saving: Saving;
   readonly #reading: Reading;
@@ -142,10 +144,10 @@ export class BedDocument {
     });
   }
 
-  async #inTurn(work: () => Promise<void>): Promise<void> {
+  async #inTurn<T>(work: () => Promise<T>): Promise<T> {
     this.#isEditing = ++this.#asked > 0;
     try {
-      await this.#plates.turn(work);
+      return await this.#plates.turn(work);
     } finally {
       this.#isEditing = --this.#asked > 0;
     }
@@ -159,30 +161,41 @@ export class BedDocument {
 
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
-    await this.allDone();
+    if (await this.#travel("past")) return;
+    const gone = this.#goingBack.then(() => this.#undoVersion());
+    this.#goingBack = gone.catch(() => {});
+    return gone;
+  }
+
+  async redo(): Promise<void> {
+    await this.#travel("future");
+  }
+
+  /** Says whether there was a step to travel with. */
+  #travel(from: Side): Promise<boolean> {
+    const began = performance.now();
+    return this.#inTurn(async () => {
+      if (this.#steps[from].length === 0 || (from === "past" && this.#isTaken)) return false;
+      const next = this.#steps.travel(from, this.plates);
+      const edit = next && (await this.#edit("", next.run));
+      if (!edit) return true;
+      this.#edited = true;
+      edit.refused = () =>
+        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
+      void shown(from === "past" ? "undo" : "redo", began);
+      return true;
+    });
+  }
+
+  async #undoVersion(): Promise<void> {
     if (this.#isTaken) {
       // The last one known before may be older than what was deleted.
       await this.#versions.read();
       if (this.#back > 0) await this.#restore(this.#back);
       return;
     }
-    if (this.#steps.past.length === 0 && this.#back > 0) return this.goBack(this.#back);
-    return timed("undo", () => this.#travel("past"));
-  }
-
-  redo(): Promise<void> {
-    return timed("redo", () => this.#travel("future"));
-  }
-
-  #travel(from: Side): Promise<void> {
-    return this.#inTurn(async () => {
-      const next = this.#steps.travel(from, this.plates);
-      const edit = next && (await this.#edit("", next.run));
-      if (!edit) return;
-      this.#edited = true;
-      edit.refused = () =>
-        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
-    });
+    // The undo before this one may have gone back a version meanwhile: that is a step by now.
+    if (!(await this.#travel("past")) && this.#back > 0) await this.goBack(this.#back);
   }
 
   // Saving

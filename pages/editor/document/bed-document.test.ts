@@ -243,6 +243,28 @@ test("undo goes back a version while nothing was done here, and no further after
   expect(kept()).toBe("A:a0");
 });
 
+test("undo takes back what was done before it was pressed, however quickly more is done", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
+  const other = new Editor("A");
+  await other.document.load();
+  await move(other, "a", 5);
+  await other.document.allSaved();
+  await Promise.all([document.load(), document.readVersions()]);
+  // The second one takes back what the first did, as it does a moment later.
+  await Promise.all([document.undo(), document.undo()]);
+  await document.allSaved();
+  expect([kept(), server.version("set")]).toEqual(["A:a5 b0", 4]);
+
+  const layout = document.act("arranged", async () => {
+    await wait(1000);
+    return plates("A:a5 b9");
+  });
+  const edits = [layout, document.undo(), move(editor, "a", 7)];
+  await pass(1000);
+  await Promise.all(edits);
+  expect(written(document.plates)).toBe("A:a7 b0");
+});
+
 test("the last plate that was deleted comes back with what was on it", async () => {
   const { document, editor, kept } = await open(plates("A:a0 b1"));
   await editor.edits.deletePlate("A");
