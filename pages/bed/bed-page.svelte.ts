@@ -21,6 +21,7 @@ import { read } from "../server/read.svelte";
 import { taskList } from "../server/task-list";
 import type { KeptBed } from "./kept-bed";
 import { NewBed } from "./new-bed.svelte";
+import type { QueueRequest } from "./queueing/queueing.svelte";
 import { readAgain } from "./read-again.svelte";
 
 /** What the window tells the page. */
@@ -158,16 +159,19 @@ export class BedPage {
     return (await check(plates)).problems;
   };
 
-  queue = async (all: boolean, ready: boolean): Promise<void> => {
-    const queued =
-      (await this.editor?.queueView.queue(all, ready, this.editor.selection.picked)) ?? [];
-    track("bed_queued", { beds: queued.length, from: "bed" });
-    const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
-    toast({
-      text: `Queued ${ready ? "ready" : "for later"}: ${what || "the bed"}`,
-      onclick: () => router.go("/queue"),
-    });
-  };
+  /** Queues plates of the bed open now, whichever is open once they are saved. */
+  readonly queue = $derived.by(() => {
+    const { editor } = this;
+    return async ({ all, picked, ready }: QueueRequest): Promise<void> => {
+      const queued = (await editor?.queueView.queue(all, ready, picked)) ?? [];
+      track("bed_queued", { beds: queued.length, from: "bed" });
+      const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
+      toast({
+        text: `Queued ${ready ? "ready" : "for later"}: ${what || "the bed"}`,
+        onclick: () => router.go("/queue"),
+      });
+    };
+  });
 
   async copyBed(): Promise<void> {
     const { path } = router;

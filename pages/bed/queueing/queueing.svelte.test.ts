@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { type Bed, BedSchema, SliceState } from "../../../protocol";
 import type { Problems } from "../../editor/engine-calls/check";
-import { Queueing } from "./queueing.svelte";
+import { Queueing, type QueueRequest } from "./queueing.svelte";
 
 const plate = (id: string, parts: string[], more: Partial<Bed> = {}): Bed => ({
   ...create(BedSchema, {
@@ -25,8 +25,8 @@ function queueing(group: Bed[], drawn: Record<string, string> = {}, others = {})
     problems: found(drawn),
     picked: [] as string[],
     oncheck: async () => found(others),
-    onqueue: async (all: boolean, ready: boolean) => {
-      queued.push(`${all ? "all" : "these"} ${ready ? "ready" : "later"}`);
+    onqueue: async ({ all, picked, ready }: QueueRequest) => {
+      queued.push(`${all ? "all" : picked.join() || "this"} ${ready ? "ready" : "later"}`);
     },
   };
   return { way: new Queueing(asked), asked, queued };
@@ -50,32 +50,56 @@ test("it asks first where a part cannot print, and keeps the question until the 
   const group = [plate("a", ["l1", "l2", "s"]), plate("b", ["x"])];
   const { way, asked, queued } = queueing(group, { l1: "hangs over", l2: "hangs over" });
   expect(way.doubts(false)).toEqual([{ line: "l hangs over", parts: 2 }]);
-  await way.press({ all: false, ready: true });
-  expect([queued, way.asking]).toEqual([[], { all: false, ready: true }]);
+  await way.press(false, true);
+  const request = { all: false, picked: [], ready: true };
+  expect([queued, way.asking]).toEqual([[], request]);
 
   const { onqueue } = asked;
   asked.onqueue = () => Promise.reject(new Error("The queue is full"));
-  await expect(way.queue({ all: false, ready: true })).rejects.toThrow("The queue is full");
-  expect([way.busy, way.asking]).toEqual([false, { all: false, ready: true }]);
+  await expect(way.queue(request)).rejects.toThrow("The queue is full");
+  expect([way.busy, way.asking]).toEqual([false, request]);
   asked.onqueue = onqueue;
-  await way.queue({ all: false, ready: true });
-  expect([queued, way.asking]).toEqual([["these ready"], undefined]);
+  await way.queue(request);
+  expect([queued, way.asking]).toEqual([["this ready"], undefined]);
 });
 
 test("a plate that is not drawn is asked about where it would be queued too", async () => {
   const group = [plate("a", ["s"]), plate("b", ["x"]), plate("c", ["y"])];
   const { way, asked, queued } = queueing(group, {}, { x: "is too tall" });
-  await way.press({ all: false, ready: false });
+  await way.press(false, false);
   asked.picked = ["a", "c"];
-  await way.press({ all: false, ready: false });
-  expect(queued).toEqual(["these later", "these later"]);
+  await way.press(false, false);
+  expect(queued).toEqual(["this later", "a,c later"]);
   asked.picked = ["a", "b"];
-  await way.press({ all: false, ready: false });
+  await way.press(false, false);
   expect([queued.length, way.asking?.all, way.doubts(false)]).toEqual([
     2,
     false,
     [{ line: "x is too tall", parts: 1 }],
   ]);
-  await way.press({ all: true, ready: false });
+  await way.press(true, false);
   expect([queued.length, way.asking?.all]).toEqual([2, true]);
+});
+
+test("what was pressed is queued, whatever is picked or opened while it is checked", async () => {
+  const group = [plate("a", ["s"]), plate("b", ["x"]), plate("c", ["y"])];
+  const { way, asked, queued } = queueing(group);
+  const leave = () => {
+    way.isLeft = true;
+    Object.assign(asked, { group: [plate("d", ["z"])], onqueue: () => queued.push("another bed") });
+  };
+  asked.picked = ["a", "b"];
+  const picked = way.press(false, true);
+  asked.picked = [];
+  await picked;
+  const all = way.press(true, true);
+  leave();
+  await all;
+  expect(queued).toEqual(["a,b ready", "all ready"]);
+
+  const doubtful = queueing(group, {}, { x: "is too tall" });
+  const refused = expect(doubtful.way.press(true, true)).rejects.toThrow("open the bed");
+  doubtful.way.isLeft = true;
+  await refused;
+  expect(doubtful.queued).toEqual([]);
 });

@@ -16,12 +16,14 @@ export interface PlatesToQueue {
   problems: Problems;
   /** Finds those of every plate of the view. */
   oncheck: () => Promise<Problems>;
-  onqueue: (all: boolean, ready: boolean) => Promise<void>;
+  onqueue: (request: QueueRequest) => Promise<void>;
 }
 
-/** What is to be queued: every plate, or the one open or those chosen; to start by itself, or for later. */
-interface QueueRequest {
+/** What is to be queued: every plate, or those that were picked, else the one open. */
+export interface QueueRequest {
   all: boolean;
+  picked: readonly string[];
+  /** It starts by itself; else it waits for later. */
   ready: boolean;
 }
 
@@ -30,6 +32,8 @@ export class Queueing {
   busy = $state(false);
   /** Waits until the person says that it is meant. */
   asking = $state.raw<QueueRequest>();
+  /** The page shows another bed: nobody can be asked any more. */
+  isLeft = false;
   /** Of the plates that are not drawn, as they were when they were last to be queued. */
   #found = $state.raw<Problems>(new Map());
   readonly #plates: PlatesToQueue;
@@ -50,38 +54,53 @@ export class Queueing {
     this.#plates = plates;
   }
 
+  get #picked(): readonly string[] {
+    return this.#plates.picked ?? [];
+  }
+
   /** Why parts of the plates that would be queued cannot print as they lie. */
-  doubts(all: boolean): Doubt[] {
-    const items = this.#asked(all).flatMap((plate) => plate.items);
+  doubts(all: boolean, picked = this.#picked): Doubt[] {
+    return this.#doubtsOn(this.#asked(all, picked));
+  }
+
+  #doubtsOn(plates: readonly Bed[]): Doubt[] {
+    const items = plates.flatMap((plate) => plate.items);
     return doubtsOf(items, new Map([...this.#found, ...this.#plates.problems]));
   }
 
-  #asked(all: boolean): readonly Bed[] {
-    const { bed, group, picked = [] } = this.#plates;
+  #asked(all: boolean, picked: readonly string[]): readonly Bed[] {
+    const { bed, group } = this.#plates;
     if (all) return group;
     return picked.length > 0 ? group.filter(({ id }) => picked.includes(id)) : bed ? [bed] : [];
   }
 
-  async press(request: QueueRequest): Promise<void> {
-    await this.#busily(() => this.#check(request));
-    if (this.doubts(request.all).length === 0) return this.queue(request);
+  async press(all: boolean, ready: boolean): Promise<void> {
+    // Others may be picked, or another bed opened, before these are checked and saved.
+    const { onqueue } = this.#plates;
+    const request = { all, picked: this.#picked, ready };
+    const asked = this.#asked(all, request.picked);
+    await this.#busily(() => this.#check(asked));
+    const now = this.isLeft ? asked : this.#asked(all, request.picked);
+    if (this.#doubtsOn(now).length === 0) return this.queue(request, onqueue);
+    if (this.isLeft)
+      throw new Error("Some parts cannot print where they are: open the bed and queue it again");
     this.asking = request;
   }
 
-  queue({ all, ready }: QueueRequest): Promise<void> {
+  queue(request: QueueRequest, onqueue = this.#plates.onqueue): Promise<void> {
     return this.#busily(async () => {
-      await this.#plates.onqueue(all, ready);
+      await onqueue(request);
       this.asking = undefined;
     });
   }
 
-  async #check({ all }: QueueRequest): Promise<void> {
+  async #check(plates: readonly Bed[]): Promise<void> {
     this.#found = new Map();
     const { bed } = this.#plates;
-    if (this.#asked(all).every((plate) => plate === bed)) return;
+    if (plates.every((plate) => plate === bed)) return;
     // Without the layout engine the slicer has the only word.
     const found = await this.#plates.oncheck().catch(() => this.#found);
-    const drawn = new Set(bed?.items.map(({ id }) => id));
+    const drawn = new Set(this.isLeft ? [] : bed?.items.map(({ id }) => id));
     this.#found = new Map([...found].filter(([id]) => !drawn.has(id)));
   }
 
