@@ -1,4 +1,5 @@
 import type { PrinterStats } from "../../../protocol";
+import { whole } from "../../data/formats";
 import { brief, share, weight } from "./figure-words";
 import { type Totals, totals } from "./figures";
 import type { TableColumn } from "./table";
@@ -42,7 +43,7 @@ export const columnsFor = (width: number): TableColumn[] =>
 export function cellsOf({ name, all }: PrinterLine): Record<string, string> {
   return {
     name,
-    prints: String(all.ended),
+    prints: whole(all.ended),
     success: all.success === null ? "" : share(all.success),
     printed: brief(all.time.printing / 1000),
     busy: all.recorded > 0 ? share(all.busy) : "",
