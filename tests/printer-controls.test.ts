@@ -147,8 +147,7 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   };
   await leaveAsking();
   await app.release();
-  await window.getByText("The filament was not set").click();
-  await window.getByText("Cedar says nothing").waitFor();
+  await window.getByText("The filament was not set: Cedar says nothing").waitFor();
   await leaveAsking();
   await app.go("/queue");
   await app.release();
@@ -193,8 +192,14 @@ test("a printer's own corners are kept clear, and its prints saved as a CSV", as
   await app.refuse("PrinterService.SetPlateChanger", "The plate is off");
   await corners.press("Enter");
   await window.getByText("The plate is off").waitFor();
+  await app.hold("PrinterService.SetPlateChanger");
   await corners.press("Enter");
+  // Whoever writes elsewhere by then goes on there.
+  const end = window.getByRole("textbox", { name: "End G-code" });
+  await end.focus();
+  await app.release();
   await window.getByText("0x0, 100x0, 100x40, 0x40").waitFor();
+  expect(await end.evaluate((field) => field === document.activeElement)).toBe(true);
   const kept = async () => (await printer("Alder")).plateChanger?.settings?.[0]?.values;
   await expect.poll(kept).toEqual(["0x0", "100x0", "100x40", "0x40"]);
 
