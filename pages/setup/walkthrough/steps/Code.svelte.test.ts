@@ -8,7 +8,7 @@ import { onboarding } from "../../onboarding.svelte";
 import { navOf } from "../nav";
 import Code from "./Code.svelte";
 
-test("an address that was typed wrong is typed again beside the code", async () => {
+test("a typed address that was wrong is typed again, and one that was heard is left to the server", async () => {
   vi.stubGlobal("quarn", { track() {}, setOnboarding() {} });
   const asked: string[] = [];
   serve((router) =>
@@ -23,9 +23,13 @@ test("an address that was typed wrong is typed again beside the code", async () 
   );
   const picked = { serial: "01P00A431500882", host: "192.168.1.99", byAddress: true, name: "" };
   const printer = { ...picked, model: "P1S", lanOnly: false, added: false };
-  onboarding.take({ state: "open", step: "code", printer });
-  const card = mount(Code, { target: document.body, props: { nav: navOf(["code"], "code") } });
-  flushSync();
+  const open = (changes = {}) => {
+    onboarding.take({ state: "open", step: "code", printer: { ...printer, ...changes } });
+    const card = mount(Code, { target: document.body, props: { nav: navOf(["code"], "code") } });
+    flushSync();
+    return card;
+  };
+  const card = open();
 
   const field = (name: string) =>
     document.querySelector<HTMLInputElement>(`input[aria-label="${name}"]`);
@@ -45,4 +49,9 @@ test("an address that was typed wrong is typed again beside the code", async () 
   expect(onboarding.current?.printer?.host).toBe("192.168.1.47");
   expect(asked).toEqual(["192.168.1.99", "192.168.1.47"]);
   unmount(card);
+
+  const heard = open({ byAddress: false, host: "" });
+  enter("Access code", "90617294");
+  await vi.waitFor(() => expect(asked.at(-1)).toBe(""));
+  unmount(heard);
 });
