@@ -134,6 +134,7 @@ test("a printer is added by its address, and one that is heard by its access cod
   await app.hold("PrinterService.AddPrinter");
   await type("Access code", "90617294");
   await button("Add printer").click();
+  expect(await button("Show me how").isDisabled()).toBe(true);
   await button("Close").click();
   await button("Add a printer").click();
   await app.release();
