@@ -123,6 +123,19 @@ test("a printer is kept for the first in line while that is being sliced", async
   expect(started()).toEqual([`Racks ${idOf("Rowan")}`, `Hooks ${idOf("Alder")}`]);
 });
 
+test("a printer is not kept for a bed that waits for a drive", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  quarn.blobs.taken = "Stick";
+  const items = [{ id: "part", name: "Rack", previewSha256: "0".repeat(64) }];
+  bedOf(quarn, { id: "away", title: "Racks", items, stale: true, sliceState: SliceState.PENDING });
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["away", "bed"] });
+  await vi.advanceTimersByTimeAsync(2000);
+  const [racks, hooks] = quarn.jobs.list();
+  expect([racks?.state, hooks?.printerId]).toEqual([JobState.QUEUED, idOf("Rowan")]);
+});
+
 test("a plate is what it was, until a person or a print changes it", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Rowan");
