@@ -2,7 +2,13 @@ import type { Bed, BedItem } from "../../protocol";
 import { message, plural } from "../data/formats";
 import { typing } from "../data/undo";
 import { eachFile, entryParts, filePart, onshapeParts } from "../incoming/asked-parts";
-import { type AskedPart, Bringing, type Lot, lotName } from "../incoming/bringing.svelte";
+import {
+  type AskedPart,
+  Bringing,
+  type Lot,
+  lotName,
+  SomeFailed,
+} from "../incoming/bringing.svelte";
 import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-target";
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
@@ -67,7 +73,9 @@ export class Incoming implements PartsTarget {
       if (failure) throw failure;
     } catch (failure) {
       this.leftOut = [...this.leftOut, ...leftOutOf(batch, ask, failure)];
-      throw failure;
+      if (batch.stopped || batch.parts.length > 0) throw failure;
+      const all = Array.isArray(ask) ? [...ask.keys()] : [0];
+      throw new SomeFailed(message(failure), all);
     } finally {
       this.coming = this.coming.filter((other) => other !== batch);
     }

@@ -11,6 +11,10 @@ import {
   SliceSettingsSchema,
 } from "../../protocol";
 import { entryParts } from "../incoming/asked-parts";
+import { bringTo } from "../incoming/bring-to";
+import type { PartsTarget } from "../incoming/parts-target";
+import { shownRefusal } from "../kit/floating/shown-refusal.svelte";
+import { Shelf } from "../library/shelf.svelte";
 import type { Editor } from "./editor";
 import { pace } from "./engine-calls/fake-layouts";
 import * as engine from "./engine-calls/layouts";
@@ -206,6 +210,21 @@ test("parts are brought in, and put on also when others fail or the engine does"
   bad = "";
   if (left) await editor.incoming.tryAgain(left);
   expect([editor.incoming.leftOut, names(document.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
+});
+
+test("a part that failed is told once: where it can be tried again, else where the person is", async () => {
+  const { editor } = await open(plates("A:a5"));
+  const sendPart = () => Promise.reject(new Error("It is gone"));
+  vi.stubGlobal("quarn", { ...window.quarn, sendPart, unsaved: () => {} });
+  const told = async (to: PartsTarget) => {
+    expect(await bringTo(to, () => to.addFiles(["/a.stl"]))).toBe(false);
+    return shownRefusal.current?.text;
+  };
+  expect([await told(editor.incoming), editor.incoming.leftOut[0]?.why]).toEqual([
+    undefined,
+    "It is gone",
+  ]);
+  expect(await told(new Shelf())).toBe("a.stl: It is gone");
 });
 
 test("an edit that the engine fails at changes nothing and stops no other", async () => {

@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { type FileRef, FileRefSchema, type NewPart, NewPartSchema } from "../../protocol";
 import { message, reasonFor } from "../data/formats";
 import { live } from "../server/live.svelte";
-import { type AskedPart, Cancelled, type Lot } from "./bringing.svelte";
+import { type AskedPart, Cancelled, type Lot, SomeFailed } from "./bringing.svelte";
 import type { ChosenPart, EntryAsked } from "./parts-target";
 
 /** Does something with one file after another; what failed is told together at the end. */
@@ -11,6 +11,7 @@ export async function eachFile(
   bring: (path: string, name: string, lot: Lot) => Promise<void>,
 ): Promise<void> {
   const failures: string[] = [];
+  const partless: number[] = [];
   let stopped: Cancelled | undefined;
   for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
@@ -22,9 +23,12 @@ export async function eachFile(
         continue;
       }
       failures.push(reasonFor(name, message(error)));
+      if (error instanceof SomeFailed) partless.push(before);
     }
   }
-  if (failures.length > 0) throw new Error(failures.join("; "));
+  const why = failures.join("; ");
+  if (why)
+    throw partless.length === failures.length ? new SomeFailed(why, partless) : new Error(why);
   if (stopped) throw stopped;
 }
 

@@ -25,7 +25,7 @@ export class Cancelled extends Error {
   }
 }
 
-/** Some parts of a batch could not be brought in. */
+/** Some of the parts asked for could not be brought in. */
 export class SomeFailed extends Error {
   override name = "SomeFailed";
   /** Their places in the list asked for. */

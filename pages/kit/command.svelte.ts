@@ -2,6 +2,7 @@ import { tick } from "svelte";
 import { createSubscriber } from "svelte/reactivity";
 import { message } from "../data/formats";
 import { refusedHere } from "./floating/refused-here";
+import { pageShown } from "./told-elsewhere";
 
 /**
  * Something that a person asks for, whose refusal stays on show until it is asked for again. One
@@ -29,6 +30,7 @@ export class Command {
 
   /** Tells whether it was taken. A failure without words of its own is told in those of `otherwise`. */
   async run(send: () => Promise<unknown>, otherwise = "It did not go through"): Promise<boolean> {
+    const page = pageShown();
     this.busy = true;
     this.#refusal = "";
     try {
@@ -36,17 +38,18 @@ export class Command {
       return true;
     } catch (failure) {
       this.#refusal = message(failure) || otherwise;
-      void this.#tellElsewhere(failure);
+      void this.#tellElsewhere(failure, page);
       return false;
     } finally {
       this.busy = false;
     }
   }
 
-  async #tellElsewhere(failure: unknown): Promise<void> {
+  async #tellElsewhere(failure: unknown, page: string): Promise<void> {
     // What shows it only once it is there has done so by then.
     await tick();
-    if (!this.#isShown) refusedHere(failure, this.title);
+    // The page of a bed that is left is only hidden.
+    if (!this.#isShown || pageShown() !== page) refusedHere(failure, this.title);
   }
 
   /** What was refused is about to be changed. */

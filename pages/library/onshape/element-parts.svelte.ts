@@ -1,10 +1,11 @@
 import { untrack } from "svelte";
 import { SvelteSet } from "svelte/reactivity";
 import { ElementType } from "../../../protocol";
+import { showsFailed } from "../../incoming/bring-to";
 import { Cancelled, SomeFailed } from "../../incoming/bringing.svelte";
 import type { PartsTarget } from "../../incoming/parts-target";
 import { Command } from "../../kit/command.svelte";
-import { refusedHere } from "../../kit/floating/refused-here";
+import { toldElsewhere } from "../../kit/told-elsewhere";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
 import type { OnshapeBrowser } from "./browser.svelte";
@@ -21,7 +22,6 @@ import { refOf } from "./ref-of";
 export class ElementParts {
   readonly #to: () => PartsTarget;
   readonly #browser: OnshapeBrowser;
-  #gone = false;
 
   readonly #asked = $derived.by(() => {
     const { element, branch, place } = this.#browser;
@@ -83,9 +83,6 @@ export class ElementParts {
         this.adding.forget();
       });
     });
-    $effect(() => () => {
-      this.#gone = true;
-    });
   }
 
   toggle(filter: string): void {
@@ -110,13 +107,12 @@ export class ElementParts {
     };
     await this.adding.run(async () => {
       try {
-        await this.#to().addOnshape(parts);
+        await toldElsewhere(() => this.#to().addOnshape(parts));
         added([]);
       } catch (failure) {
         if (failure instanceof Cancelled) return;
         if (failure instanceof SomeFailed) added(failure.failed);
-        if (!(failure instanceof SomeFailed && this.#to().offersAgain)) throw failure;
-        if (this.#gone) refusedHere(failure);
+        if (!showsFailed(this.#to(), failure)) throw failure;
         // Ticked here as well, they could be added twice.
         const failed = chosen.filter((_, i) => failure.failed.includes(i));
         picks.tick(
