@@ -25,7 +25,7 @@ async function isInUse(folder: string): Promise<boolean> {
 
 /** Starts what the maker runs for everybody, and gives what has the application use it. */
 async function makersServices(): Promise<NodeJS.ProcessEnv> {
-  await build(["account"]);
+  await build(["account", "quarn"]);
   const child = spawn(process.execPath, ["build/account/main.cjs", resolve("data/account")], {
     stdio: ["pipe", "pipe", "inherit"],
   });

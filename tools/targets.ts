@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join, resolve } from "node:path";
@@ -106,7 +107,12 @@ const TARGETS: Record<string, Target> = {
   account: {
     from: ["standins"],
     makes: "build/account/main.cjs",
-    build: () => program("standins/account/main.ts", "build/account/main.cjs", SHAPES),
+    async build() {
+      await program("standins/account/main.ts", "build/account/main.cjs", SHAPES);
+      // What its demonstration shows is drawn with the quarn.
+      rmSync("build/account/drawn", { force: true });
+      symlinkSync("../../resources/bin/drawn", "build/account/drawn", "junction");
+    },
   },
   engine: {
     from: ["engine", "geometry", "rules"],
