@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { totals } from "../../../pages/settings/statistics/figures";
 import { overTime } from "../../../pages/settings/statistics/over-time";
-import { cellsOf, linesOf } from "../../../pages/settings/statistics/printer-lines";
+import { linesOf } from "../../../pages/settings/statistics/printer-lines";
 import {
   colorUses,
   errorRows,
@@ -130,7 +130,7 @@ test("what the pages tell of a year is what the prints themselves add up to", ()
   );
   expect(worst?.count).toBe(reported.length);
 
-  const lines = linesOf(printers).map((line) => Number(cellsOf(line).prints));
+  const lines = linesOf(printers).map(({ all }) => all.ended);
   expect(sum(lines)).toBe(2 * ended.length);
 });
 
@@ -163,4 +163,34 @@ test("a week is seven days, and tells of what was seen, not of what people say o
   expect(printers[0]?.errors).toMatchObject([{ text: "The nozzle clogged", count: 1 }]);
   expect(totals(printers).signal).toBe(-55);
   expect(totals(printers).time.unrecorded).toBe(0);
+});
+
+test("a printer that cannot be reached prints on, and is offline only where it had nothing to do", () => {
+  const now = Date.parse("2026-11-15T21:00Z");
+  vi.useFakeTimers({ toFake: ["Date"], now });
+  onTestFinished(() => void vi.useRealTimers());
+  const quarn = new Quarn(testFolder());
+  onTestFinished(() => quarn.close());
+  const printerId = "00M00A2A0500310";
+  quarn.printers.put(create(PrinterSchema, { id: printerId, name: "Rowan" }));
+  const at = (hours: number) => now - hours * HOUR;
+  const times = { startedAt: BigInt(at(20)), endedAt: BigInt(at(10)) };
+  const plateMark = { clear: true, at: times.endedAt };
+  const state = JobState.SUCCEEDED;
+  quarn.jobs.put(create(JobSchema, { id: "rack", printerId, state, ...times, plateMark }));
+  const lines: [number, "state" | "online" | "offline", string][] = [
+    [20, "state", "printing: Rack"],
+    [19, "offline", "went offline"],
+    [17, "online", "came online"],
+    [16, "state", "paused: Rack"],
+    [15, "offline", "went offline"],
+    [14, "online", "came online"],
+    [13, "state", "printing: Rack"],
+    [11, "offline", "went offline"],
+    [10, "state", "finished: Rack"],
+    [8, "online", "came online"],
+  ];
+  for (const [hours, kind, text] of lines) note(quarn, { printerId, kind, text, at: at(hours) });
+  const { printing, paused, offline, ready } = totals(statistics(quarn, 0, 0, "").printers).time;
+  expect([printing, paused, offline, ready].map((ms) => ms / HOUR)).toEqual([7, 3, 2, 8]);
 });

@@ -110,11 +110,13 @@ function statsOf(
     from: Math.max(day, period.from),
     to: Math.max(day, Math.min(days[i + 1] ?? period.to, period.to)),
   }));
-  const told = lines.filter(({ kind }) => TOLD.has(kind));
-  const pauses = stretches(told, /^paused/, period.to);
-  const printing = byDay(jobs.map(spanOf), spans);
+  const prints = jobs.map(spanOf);
+  const pauses = stretches(lines, ["state"], /^paused/, period.to);
+  const outages = stretches(lines, ["online", "offline"], /^went offline/, period.to);
+  const printing = byDay(prints, spans);
   const waiting = byDay(waits, spans);
-  const offline = byDay(stretches(told, /^went offline/, period.to), spans);
+  // A printer that cannot be reached prints on.
+  const offline = byDay(without(outages, [...prints, ...waits]), spans);
   const paused = byDay(pauses, spans);
   const timeByDay = spans.map((day, i): Split => {
     const unrecorded =
@@ -167,7 +169,7 @@ function statsOf(
     errors: errorsOf(ended, late),
     signalDbmSum: BigInt(signals.reduce((sum, dbm) => sum + dbm, 0)),
     signalReadings: signals.length,
-    printingByHour: hoursOf(jobs.map(spanOf), pauses, period, zone),
+    printingByHour: hoursOf(prints, pauses, period, zone),
   });
 }
 
@@ -197,14 +199,33 @@ function byDay(spans: readonly Span[], days: readonly Span[]): number[] {
 
 const shares = (at: number, { from, to }: Span) => at >= from && at < to;
 
-/** What the printer's log tells of its state. */
-const TOLD = new Set(["online", "offline", "state"]);
-
-/** From each such line of the log, newest first, to the next. */
-function stretches(lines: readonly Pick<PrinterEvent, "at" | "text">[], text: RegExp, end: number) {
-  return lines.flatMap((line, i): Span[] =>
+/** From each line of the log that says so to the next of these kinds; it comes newest first. */
+function stretches(
+  log: readonly Pick<PrinterEvent, "at" | "kind" | "text">[],
+  kinds: readonly string[],
+  text: RegExp,
+  end: number,
+): Span[] {
+  const lines = log.filter(({ kind }) => kinds.includes(kind));
+  return lines.flatMap((line, i) =>
     text.test(line.text) ? [{ from: Number(line.at), to: Number(lines[i - 1]?.at ?? end) }] : [],
   );
+}
+
+/** What of these spans lies in none of the others. */
+function without(spans: readonly Span[], others: readonly Span[]): Span[] {
+  return spans.flatMap((span) => {
+    let rest = [span];
+    for (const { from, to } of others) {
+      if (to <= span.from || from >= span.to) continue;
+      rest = rest.flatMap((one) => [
+        { from: one.from, to: Math.min(one.to, from) },
+        { from: Math.max(one.from, to), to: one.to },
+      ]);
+      rest = rest.filter((one) => one.from < one.to);
+    }
+    return rest;
+  });
 }
 
 /** What the maker calls a colour of whichever filament of that material has it. */
