@@ -4,6 +4,8 @@ import type { Look } from "../data/state-badges";
 /** What there is to say where the system wants a password for each update. */
 export const ASKS_PASSWORD =
   "Updates this copy of quarn when you ask for it, as this system wants your password for that.";
+export const ACCOUNT_ASKS_PASSWORD =
+  "Updates every headless client on your account when it is safe, and this desktop when you ask for it here, as this system wants your password for that.";
 
 export function updateStanding({ ready, checking, checkedAt }: UpdateState): Look {
   if (ready) return { label: "Update ready", tone: "blue" };
