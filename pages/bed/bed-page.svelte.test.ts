@@ -3,7 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { BedSchema, BedService, FolderService } from "../../protocol";
+import { BedSchema, FolderService } from "../../protocol";
 import { router } from "../data/router.svelte";
 import { FakeBeds } from "../editor/document/fake-beds";
 import { plates } from "../editor/test-editor";
@@ -100,16 +100,15 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   const server = new FakeBeds();
   const made: (() => void)[] = [];
   let refusal = "";
+  server.made = async (folderId) => {
+    if (refusal) throw new ConnectError(refusal, Code.FailedPrecondition);
+    await new Promise<void>((resolve) => made.push(resolve));
+    const id = `new in ${folderId}`;
+    return create(BedSchema, { id, groupId: id, folderId });
+  };
   const { go } = open(server);
   serve((router) => {
     server.routes(router);
-    router.service(BedService, {
-      createBed: async ({ folderId }) => {
-        if (refusal) throw new ConnectError(refusal, Code.FailedPrecondition);
-        await new Promise<void>((resolve) => made.push(resolve));
-        return { bed: create(BedSchema, { id: `new in ${folderId}`, folderId }) };
-      },
-    });
     router.service(FolderService, { listFolders: () => ({ folders: [] }) });
   });
   router.go("/bed/new?folder=F");
@@ -133,6 +132,13 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
     await go("new");
     expect([router.path, made.length]).toEqual(["/bed/new in ", 0]);
   }
+  // Somebody else has deleted it, of which nobody tells who has another bed open.
+  server.beds = [];
+  router.go("/bed/new");
+  await go("new");
+  expect(made).toHaveLength(1);
+  made.pop()?.();
+  await pass();
 
   refusal = "There is no room left";
   router.go("/bed/new?folder=G");

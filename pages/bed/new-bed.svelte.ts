@@ -48,7 +48,7 @@ export class NewBed {
   }
 
   async #emptyIn(folderId: string): Promise<Bed> {
-    if (this.#fresh?.folderId === folderId && isUntouched(this.#fresh)) return this.#fresh;
+    if (this.#fresh?.folderId === folderId && (await isUntouched(this.#fresh))) return this.#fresh;
     const { bed = create(BedSchema) } = await beds.createBed({ folderId });
     track("bed_made");
     this.#fresh = bed;
@@ -62,8 +62,12 @@ function standing(folder: string | null): string {
   return isGone ? "" : (folder ?? "");
 }
 
-function isUntouched({ id, version }: Bed): boolean {
-  const { document, unsaved } = editorFor(id);
-  const isAsMade = (plate: Bed) => plate.version === version && isEmpty(plate);
-  return !document.gone && !unsaved && document.plates.every(isAsMade);
+async function isUntouched({ id, folderId, version }: Bed): Promise<boolean> {
+  const editor = editorFor(id);
+  const { document } = editor;
+  // It may have been moved or deleted since, which is told only of the bed on show.
+  await document.load();
+  const isAsMade = (plate: Bed) =>
+    plate.folderId === folderId && plate.version === version && isEmpty(plate);
+  return !document.gone && !editor.unsaved && document.plates.every(isAsMade);
 }

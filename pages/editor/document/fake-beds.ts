@@ -1,5 +1,6 @@
+import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
-import { type Bed, BedService, type SaveSetsRequest } from "../../../protocol";
+import { type Bed, BedSchema, BedService, type SaveSetsRequest } from "../../../protocol";
 
 /** For tests: keeps beds as the server does, every set of a save whole and on its version, or none. */
 export class FakeBeds {
@@ -14,6 +15,8 @@ export class FakeBeds {
   after = async () => {};
   /** What becomes of a bed that is saved. */
   kept = (bed: Bed): Bed => bed;
+  /** Makes a new bed. */
+  made = async (folderId: string): Promise<Bed> => create(BedSchema, { folderId });
   versionsFail = false;
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
@@ -63,6 +66,11 @@ export class FakeBeds {
         this.calls.push("listBeds");
         const isAsked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
         return { beds: this.beds.filter(isAsked) };
+      },
+      createBed: async ({ folderId }) => {
+        const bed = await this.made(folderId);
+        this.beds = [...this.beds, bed];
+        return { bed };
       },
       saveSets: async (request) => {
         this.saves.push(request);
