@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { BedItemSchema } from "../../protocol";
 import type { PartProblem } from "../editor/engine-calls/check";
-import { doubtsOf, notesOf } from "./part-problems";
+import { doubtsOf, notesOf, troubles } from "./part-problems";
 
 const items = ["Lid 1", "Lid 2", "Jack 3", "Bunny 4", "Bunny 5"].map((text) => {
   const [name = "", id = ""] = text.split(" ");
@@ -40,5 +40,22 @@ test("a part without a place is in doubt, whatever the check says", () => {
   const loose = create(BedItemSchema, { id: "9", name: "Hook.stl" });
   expect(doubtsOf([loose], new Map())).toEqual([
     { line: "Hook has no place on the plate yet", parts: 1 },
+  ]);
+});
+
+test("what is wrong with several chosen parts is said once", () => {
+  const said = troubles(
+    items,
+    new Map([
+      ["1", off],
+      ["2", off],
+      ["3", off],
+      ["4", open],
+      ["5", open],
+    ]),
+  );
+  expect(said.map(({ title, details }) => [title, ...details.slice(0, -1)])).toEqual([
+    ["3 parts cannot print where they are", "Lid is off the plate × 2", "Jack is off the plate"],
+    ["Bunny is open × 2"],
   ]);
 });

@@ -31,30 +31,52 @@ export function doubtsOf(items: readonly BedItem[], problems: Problems): Doubt[]
 
 export const told = ({ line, parts }: Doubt): string => (parts > 1 ? `${line} × ${parts}` : line);
 
-const HELP: Record<PartProblem["needs"], string> = {
-  place: "Move it, or arrange the bed: quarn finds each part a place.",
-  supports: "Give it supports, or lay it on another face.",
-  file: "No other place helps: it needs another file.",
+const NEEDS = ["place", "supports", "file"] as const;
+type Needs = PartProblem["needs"];
+
+const HELP: Record<Needs, [one: string, several: string]> = {
+  place: [
+    "Move it, or arrange the bed: quarn finds each part a place.",
+    "Move them, or arrange the bed: quarn finds each a place.",
+  ],
+  supports: [
+    "Give it supports, or lay it on another face.",
+    "Give them supports, or lay them on other faces.",
+  ],
+  file: [
+    "No other place helps: it needs another file.",
+    "No other place helps: they need other files.",
+  ],
 };
 
-/** For each part that cannot print as it lies: why, and what would help. */
-export function troubles(items: readonly BedItem[], problems: Problems): [string, string][] {
-  return items.flatMap((item) => {
-    const problem = problemOf(item, problems);
-    return problem ? [[lineOf(item, problem), HELP[problem.needs]]] : [];
-  });
-}
+/** What is wrong with several parts, by what they need. */
+const WRONG: Record<Needs, string> = {
+  place: "cannot print where they are",
+  supports: "need supports",
+  file: "cannot be printed",
+};
 
-/** What is said of the parts of a bed that need the same. */
-export interface PartsNote {
-  needs: PartProblem["needs"];
-  parts: string[];
+interface Words {
   title: string;
   details: string[];
 }
 
+/** Why the chosen parts cannot print as they lie, said once for all that need the same. */
+export function troubles(items: readonly BedItem[], problems: Problems): Words[] {
+  return NEEDS.flatMap((needs) => {
+    const those = items.filter((item) => problemOf(item, problems)?.needs === needs);
+    return those.length > 0 ? needWords(those, needs, problems) : [];
+  });
+}
+
+/** What is said of the parts of a bed that need the same. */
+export interface PartsNote extends Words {
+  needs: Needs;
+  parts: string[];
+}
+
 export function notesOf(items: readonly BedItem[], problems: Problems): PartsNote[] {
-  return (["place", "supports", "file"] as const).flatMap((needs) => {
+  return NEEDS.flatMap((needs) => {
     const those = items.filter(({ id }) => problems.get(id)?.needs === needs);
     if (those.length === 0) return [];
     const words =
@@ -63,11 +85,11 @@ export function notesOf(items: readonly BedItem[], problems: Problems): PartsNot
   });
 }
 
-function placeWords(items: BedItem[], problems: Problems) {
+function placeWords(items: BedItem[], problems: Problems): Words {
   const [one, ...others] = items;
   if (others.length > 0)
     return {
-      title: `${items.length} parts cannot print where they are`,
+      title: `${items.length} parts ${WRONG.place}`,
       details: ["Move them, or arrange the plate: quarn finds each a place."],
     };
   const { reason = "" } = problems.get(one?.id ?? "") ?? {};
@@ -77,10 +99,10 @@ function placeWords(items: BedItem[], problems: Problems) {
   };
 }
 
-function needWords(items: BedItem[], needs: "supports" | "file", problems: Problems) {
+function needWords(items: BedItem[], needs: Needs, problems: Problems): Words {
   const lines = doubtsOf(items, problems).map(told);
+  const help = HELP[needs][items.length > 1 ? 1 : 0];
   const [only = "", ...others] = lines;
-  if (others.length === 0) return { title: only, details: [HELP[needs]] };
-  const what = needs === "supports" ? "need supports" : "cannot be printed";
-  return { title: `${items.length} parts ${what}`, details: [...lines, HELP[needs]] };
+  if (others.length === 0) return { title: only, details: [help] };
+  return { title: `${items.length} parts ${WRONG[needs]}`, details: [...lines, help] };
 }
