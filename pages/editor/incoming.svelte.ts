@@ -18,6 +18,7 @@ import { meshFor } from "./engine-calls/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
 import { timed } from "./log-times";
 import type { Selection } from "./selection.svelte";
+import { keepUnturned } from "./unturned-parts";
 
 /** A part from the clipboard. */
 export interface PastedPart {
@@ -104,7 +105,7 @@ export class Incoming implements PartsTarget {
     } catch {
       // Bringing them in may have taken minutes: should the engine fail, they get their places later.
     }
-    if (!turned) this.#layouts.turnLater(parts);
+    if (!turned) keepUnturned(parts.map(({ id }) => id));
     await this.#put("add", "added", plate, turned ?? parts, withLoose);
     void this.#layouts.placeLoose();
   }

@@ -10,6 +10,7 @@ import { poolsOf } from "./engine-calls/pools";
 import { timed } from "./log-times";
 import type { QueueView } from "./queue/queue-view.svelte";
 import type { Selection } from "./selection.svelte";
+import { unturnedParts } from "./unturned-parts";
 
 /** A layout that is done sooner shows no sign of its work. */
 const QUIET_MS = 150;
@@ -35,8 +36,6 @@ export class Layouts {
   #newestLayout: Promise<void> | undefined;
   /** Parts that the engine works with and has no place for. */
   readonly #placeless = new Set<string>();
-  /** Parts of which it could not be told how they print best. */
-  readonly #unturned = new Set<string>();
   /** Where the engine has put parts, by part. */
   readonly #laid = new Map<string, Placement | undefined>();
   /** How large the plates were that it has laid out, in mm², by plate. */
@@ -74,7 +73,8 @@ export class Layouts {
   }
 
   async #placeLoose(): Promise<void> {
-    const isUnturned = ({ id, rotation }: BedItem) => !rotation && this.#unturned.has(id);
+    const unturned = unturnedParts();
+    const isUnturned = ({ id, rotation }: BedItem) => !rotation && unturned.has(id);
     await this.#place((item) => !isUnturned(item), engine.arrange);
     await this.#place(isUnturned, engine.orient);
   }
@@ -90,11 +90,6 @@ export class Layouts {
       for (const { id } of placed.flatMap(looseOn)) this.#placeless.add(id);
       return placed;
     });
-  }
-
-  /** Has parts that came while the engine failed lie on their best faces once they get their places. */
-  turnLater(parts: readonly BedItem[]): void {
-    for (const { id } of parts) this.#unturned.add(id);
   }
 
   /**

@@ -15,7 +15,7 @@ import { bringTo } from "../incoming/bring-to";
 import type { PartsTarget } from "../incoming/parts-target";
 import { shownRefusal } from "../kit/floating/shown-refusal.svelte";
 import { Shelf } from "../library/shelf.svelte";
-import type { Editor } from "./editor";
+import { Editor } from "./editor";
 import { pace } from "./engine-calls/fake-layouts";
 import * as engine from "./engine-calls/layouts";
 import { move, open, plates, wait, written } from "./test-editor";
@@ -190,6 +190,9 @@ test("parts are brought in, and put on also when others fail or the engine does"
   expect(last()).toEqual([undefined, undefined, broken.message]);
   // It gets its place as soon as the engine works again, on the face that it prints best on.
   pace.wait = async () => {};
+  const startedAnew = new Editor("A");
+  await startedAnew.document.load();
+  expect(startedAnew.document.plates[0]?.items.at(-1)?.rotation?.x).toBe(1);
   await pass(5000);
   expect(last()).toEqual([30, 1, ""]);
   await document.undo();
