@@ -212,6 +212,8 @@ test("what an edit takes out of the queue, undo brings back to its end", async (
   expect([document.refused, queue.asked]).toEqual(["No", ["ready B", "later B"]]);
   server.before = async () => {};
 
+  // A print that a printer is being sent stays.
+  queue.jobs.push(create(JobSchema, { id: "sent", bedId: "A", state: JobState.STARTING }));
   queue.asked = [];
   editor.queueView.arranging = true;
   await editor.edits.remove(["a"]);

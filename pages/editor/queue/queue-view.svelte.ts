@@ -107,7 +107,7 @@ export class QueueView {
     if (prints.length === 0) return;
     await live.refreshQueue();
     // The plate may be back before the server knew that it had gone.
-    const there = new Set(live.queue.map(({ bedId }) => bedId));
+    const there = new Set(this.queued.map(({ bedId }) => bedId));
     const gone = prints.filter(({ bedId }) => !there.has(bedId));
     try {
       for (const alike of grouped(gone, ({ later, count }) => `${later} ${count}`).values()) {
