@@ -231,6 +231,8 @@ test("a print that nobody started after all is made from its bed as it is by the
   const queue = client(QueueService);
   await queue.enqueue({ bedIds: ["bed"] });
   await queue.handOff({ jobId: quarn.jobs.list()[0]?.id });
+  // Nor is it waited for until a clock that was set back has caught up.
+  vi.setSystemTime(Date.now() - 24 * HOUR);
   await vi.advanceTimersByTimeAsync(11 * 60_000);
   quarn.beds.put({ ...bedOf(quarn, { version: 2 }, "A1"), sliceId: "another" });
   quarn.printers.put(rowan);

@@ -74,7 +74,9 @@ export function followHandedOff(quarn: Quarn): void {
   const files = filesOf(quarn);
   for (const { id, at } of files.handedOff()) {
     const job = quarn.jobs.get(id);
-    const waited = (quarn.clock.now() - at) * quarn.clock.speed;
+    const now = quarn.clock.now();
+    // Where the clock was set back, nobody knows how long that was.
+    const waited = at > now ? GIVE_UP_MS : (now - at) * quarn.clock.speed;
     const printer =
       job &&
       pickable(quarn, job).find((one) => isFree(quarn, one) && one.model === job.slice?.model);
