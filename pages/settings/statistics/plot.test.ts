@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { materialSlices } from "./materials";
 import { frameOf, namedColumns, niceMax } from "./plot";
 import { areaPath, dotSizes, linePath } from "./share-lines";
-import { stackPaths, stackRows, topOf } from "./stacks";
+import { shaded, stackPaths, stackRows, topOf } from "./stacks";
 import { cellColor, cellTold } from "./week-heat";
 
 test("scales end at round numbers, and those of counts in whole halves", () => {
@@ -34,6 +34,9 @@ test("columns are stacked with gaps between, the topmost rounded", () => {
     stackRows(some, 0, String).map(({ value, name }) => `${value} ${name}`);
   expect(told(series)).toEqual(["1 Printer 2", "3 Printer 0", "4 in all"]);
   expect([told(series.slice(0, 1)), told([])]).toEqual([["3 Printer 0"], ["0 none"]]);
+  // There are fewer colours than printers.
+  const colors = shaded([...series, ...series, ...series]).map(({ color }) => color);
+  expect([colors.slice(0, 3), new Set(colors).size]).toEqual([["0", "1", "2"], 9]);
 });
 
 test("a line is broken where there is no value, and one alone is a dot", () => {

@@ -11,6 +11,21 @@ export interface ChartSeries {
   values: readonly number[];
 }
 
+/** How much of its colour each further series keeps that shares it with others; the rest is that of text. */
+const SHADE = 0.65;
+
+/** Series that share a colour are told apart by its shade, as those of many printers are. */
+export function shaded(series: readonly ChartSeries[]): ChartSeries[] {
+  const seen = new Map<string, number>();
+  return series.map((one) => {
+    const before = seen.get(one.color) ?? 0;
+    seen.set(one.color, before + 1);
+    if (before === 0) return one;
+    const kept = Math.round(100 * SHADE ** before);
+    return { ...one, color: `color-mix(in oklab, ${one.color} ${kept}%, var(--label))` };
+  });
+}
+
 /** Pixels between stacked segments, of the widest column, and of its round corners. */
 const GAP = 2;
 const THICKEST = 24;
