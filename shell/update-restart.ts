@@ -22,13 +22,14 @@ export const updateRestart: UpdateRestart = {
   windowClosedFor,
   away: () => powerMonitor.getSystemIdleTime() * 1000,
   async busy() {
-    if (!(await saved())) return true;
     try {
       const { isSending } = await import("./quarn-services");
-      return await isSending();
+      if (await isSending()) return true;
     } catch {
-      return false;
+      // A quarn that is away sends none for this computer to cut off.
     }
+    // Last, as it takes the cursor from whoever types.
+    return !(await saved());
   },
   async restarting() {
     const open = windowClosedFor() === 0;
