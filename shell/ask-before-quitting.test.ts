@@ -40,3 +40,14 @@ test("with a server that is away the person says whether the work is given up", 
   }
   expect(may()).toBeUndefined();
 });
+
+test("whoever keeps the application open does so also when the work was saved meanwhile", async () => {
+  note(window, "edits");
+  showMessageBox.mockImplementationOnce(async () => {
+    note(window, "");
+    return { response: 0 };
+  });
+  const answer = may();
+  await vi.advanceTimersByTimeAsync(3100);
+  expect(await answer).toBe(false);
+});

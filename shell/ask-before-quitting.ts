@@ -106,5 +106,5 @@ async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean>
     cancelId: 0,
     noLink: true,
   });
-  return response === 1 || !isLost();
+  return response === 1;
 }
