@@ -92,6 +92,14 @@ test("bytes that are not the file's are refused and asked for again", async () =
   expect(await read()).toBe("a cube");
 });
 
+test("a file whose connection was lost on the way is asked for again", async () => {
+  answers = () => {
+    if (asked === 1) server.closeAllConnections();
+    return { body: "a cube" };
+  };
+  expect(await read()).toBe("a cube");
+});
+
 test("a kept file that was cut off is fetched anew", async () => {
   const folder = join(blobDir(), CUBE.slice(0, 2));
   mkdirSync(folder, { recursive: true });

@@ -99,7 +99,7 @@ function fetchOnce(sha: string): Promise<Bytes> {
   const path = fileOf(blobDir(), sha);
   const before = fetching.get(path);
   if (before) return before;
-  const bytes = fetchBlob(sha);
+  const bytes = carried(() => fetchBlob(sha));
   fetching.set(path, bytes);
   // Whoever looks at it need not wait for the disk; with a full one it is still good to look at.
   bytes
@@ -213,25 +213,26 @@ export const forgetBlobs = (quarn: string): Promise<void> =>
 const MEND_MS = 180_000;
 const AGAIN_MS = 1000;
 
-/**
- * Uploads a file: its bytes, or what opens it to be sent while it is read. When the server goes
- * meanwhile, the file is sent anew as soon as it is back.
- */
-export async function putBlob(sha: string, name: string, body: Upload): Promise<void> {
-  const receiver = quarnKey(config());
+/** Moves a file to or from the server: once more when that went meanwhile, as soon as it is back. */
+async function carried<T>(move: () => Promise<T>): Promise<T> {
+  const quarn = quarnKey(config());
   let cutOffAt: number | undefined;
   for (;;) {
     try {
-      return await putOnce(sha, name, body);
+      return await move();
     } catch (failure) {
       const trouble = troubleOf(failure);
       if (trouble === "dropped") cutOffAt ??= clock.now();
       if (!trouble || cutOffAt === undefined || clock.now() - cutOffAt > MEND_MS) throw failure;
       await new Promise<void>((go) => clock.setTimeout(go, AGAIN_MS));
-      if (quarnKey(config()) !== receiver) throw failure;
+      if (quarnKey(config()) !== quarn) throw failure;
     }
   }
 }
+
+/** Uploads a file: its bytes, or what opens it to be sent while it is read. */
+export const putBlob = (sha: string, name: string, body: Upload): Promise<void> =>
+  carried(() => putOnce(sha, name, body));
 
 type Upload = Bytes | (() => AsyncIterable<Uint8Array>);
 
