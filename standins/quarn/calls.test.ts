@@ -183,6 +183,9 @@ test("a failed print is tried again first of those ready", async () => {
   quarn.jobs.put({ ...hooks, state: JobState.SUCCEEDED, endedAt: 5n });
   const answer = await queue.markFailed({ jobId: hooks.id, note: "spaghetti", retry: true });
   expect(answer.retry).toBe(true);
+  // Somebody else had the same print open.
+  const marked = queue.markFailed({ jobId: hooks.id, note: "warped", retry: true });
+  await expect(marked).rejects.toThrow("Hooks was marked failed already");
   const { jobs } = await queue.listQueue({});
   expect(jobs.map(({ name, attempt }) => `${name} ${attempt}`)).toEqual(["Hooks 2", "Racks 1"]);
   const { job, attempts } = await client(HistoryService).getJob({ id: hooks.id });

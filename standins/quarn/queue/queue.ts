@@ -85,6 +85,9 @@ export function markFailed(
 ): boolean {
   const job = found(quarn.jobs.get(id), "the print");
   if (!isOver(job)) throw refusal(`${job.name} is not over yet`);
+  // Two people would have it printed again twice.
+  if (job.state === JobState.FAILED && job.endedBy !== "the printer")
+    throw refusal(`${job.name} was marked failed already`);
   return quarn.change(() => {
     const failure = why.trim() || job.failure || "marked failed";
     quarn.jobs.put({ ...job, state: JobState.FAILED, failure, endedBy: by });
