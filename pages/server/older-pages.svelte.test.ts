@@ -180,3 +180,36 @@ test("what changes while older pages are read again is read as well", async () =
   leave();
   vi.useRealTimers();
 });
+
+test("a page asked for while the older ones are read again leaves nothing out", async () => {
+  vi.useFakeTimers();
+  let all = [70, 60, 50, 40];
+  let changes = $state(0);
+  let pages!: OlderPages<number>;
+  const leave = $effect.root(() => {
+    pages = new OlderPages({
+      list: () => "all",
+      first: () => ({ items: [80], next: 80n }),
+      load: async (before, count = 2) => {
+        const items = all.filter((n) => n < before).slice(0, count);
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        return { items, next: BigInt(items.at(-1) ?? 0) };
+      },
+      keyOf: String,
+      changes: () => changes,
+    });
+  });
+  flushSync();
+  pages.more();
+  await vi.advanceTimersByTimeAsync(100);
+  // One that was already there is now among them.
+  all = [75, ...all];
+  changes++;
+  flushSync();
+  await vi.advanceTimersByTimeAsync(5050);
+  pages.more();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(pages.items).toEqual([75, 70, 60, 50]);
+  leave();
+  vi.useRealTimers();
+});

@@ -118,8 +118,8 @@ export class OlderPages<T> {
       items.push(...page.items);
       next = page.next;
     }
-    // What was pushed out or read meanwhile is not among them.
-    if (this.#older !== was) return false;
+    // What was pushed out or read meanwhile is not among them, nor does what is being read follow on them.
+    if (this.#older !== was || this.loading) return false;
     this.#older = keep(was, { items, next });
     return true;
   }
