@@ -7,7 +7,7 @@ export function soon(work: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;
   return () => {
-    const now = Date.now();
+    const now = performance.now();
     if (timer === undefined) latest = now + LONGEST_MS;
     clearTimeout(timer);
     timer = setTimeout(

@@ -179,7 +179,7 @@ export class Live {
 
   /** Waits before the next try, and only the shortest time once the server may be back. */
   #pause(wait: number): Promise<void> {
-    const since = Date.now();
+    const since = performance.now();
     return new Promise((resolve) => {
       const go = () => {
         this.#sooner = () => {};
@@ -188,7 +188,7 @@ export class Live {
       let timer = setTimeout(go, wait);
       this.#sooner = () => {
         clearTimeout(timer);
-        timer = setTimeout(go, since + FIRST_WAIT_MS - Date.now());
+        timer = setTimeout(go, since + FIRST_WAIT_MS - performance.now());
       };
     });
   }

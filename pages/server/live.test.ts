@@ -388,3 +388,15 @@ test("after the clock was set back, the age of what is shown and a silent stream
   await pass(80_000);
   expect(server.opened.length).toBeGreaterThan(opened);
 });
+
+test("the next try comes no later because the clock was set back", async () => {
+  vi.setSystemTime(7_200_000);
+  server.refuses = true;
+  live.start();
+  await pass(8000);
+  const { length } = server.opened;
+  vi.setSystemTime(0);
+  dispatchEvent(new Event("keydown"));
+  await pass(1000);
+  expect(server.opened).toHaveLength(length + 1);
+});

@@ -141,6 +141,7 @@ function mount(slot: Mounted["slot"], refresh: () => Promise<void>, every?: numb
 function back(): void {
   if (document.hidden) return;
   for (const { slot, refresh } of mounted) {
-    if (Date.now() - slot.at > STALE_MS) refresh();
+    // Below 0 where the clock was set back.
+    if (Math.abs(Date.now() - slot.at) > STALE_MS) refresh();
   }
 }

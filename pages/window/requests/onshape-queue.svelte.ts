@@ -18,7 +18,7 @@ export class Watch {
     if (!this.current) return false;
     const { now: sent, waiting } = this.current;
     const busy = sent !== undefined || waiting.length > 0 || this.held.length > 0;
-    return busy || this.open || now.ms - this.busyAt < LINGER_MS;
+    return busy || this.open || Math.abs(now.ms - this.busyAt) < LINGER_MS;
   });
 
   take(snapshot: OnshapeQueueSnapshot): void {
