@@ -1,5 +1,6 @@
 import { SvelteMap, SvelteSet } from "svelte/reactivity";
 import { message } from "../../data/formats";
+import { refusedHere } from "../../kit/floating/refused-here";
 import { notifications } from "./notifications.svelte";
 
 /**
@@ -19,6 +20,8 @@ class Answers {
       return true;
     } catch (error) {
       this.refused.set(id, message(error));
+      // The bell was closed meanwhile, and the print goes on as if nobody had answered.
+      if (!notifications.shown) refusedHere(error, "Your answer was not taken");
       return false;
     } finally {
       this.out.delete(id);

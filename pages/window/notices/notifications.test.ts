@@ -98,6 +98,21 @@ test("an answer shows at once, and a refused one is taken back", async () => {
   stop();
 });
 
+test("an answer that was refused after the bell was closed is told all the same", async () => {
+  const { notifications, stop } = await page(false);
+  const { answers } = await import("./answers");
+  const { shownRefusal } = await import("../../kit/floating/shown-refusal.svelte");
+  refuse = true;
+  notifications.shown = true;
+  expect(await answers.give("old", "stop")).toBe(false);
+  expect(shownRefusal.current).toBeUndefined();
+  const late = answers.give("old", "stop");
+  notifications.shown = false;
+  await late;
+  expect(shownRefusal.current?.text).toBe("Your answer was not taken: too late");
+  stop();
+});
+
 test("words", () => {
   expect(firstLine(`\n ${"x".repeat(138)} yz`)).toBe(`${"x".repeat(138)}…`);
   const closed = { state: "answered", answer: "stop", choices: [{ id: "keep", label: "Keep" }] };
