@@ -27,7 +27,7 @@ const oneOf = <T>(list: readonly T[]): T | undefined => list[random(list.length)
 
 /** What people are told when an edit, its save or its print fails. */
 const EXPECTED =
-  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found|any more/;
+  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found|was not deleted|any more/;
 
 beforeEach(() => {
   vi.useFakeTimers({
@@ -111,16 +111,17 @@ class Person {
     this.editor = new Editor(bed);
     this.document = this.editor.document;
     const act = this.document.act.bind(this.document);
-    vi.spyOn(this.document, "act").mockImplementation((what, run) =>
-      act(what, async (plates) => {
+    vi.spyOn(this.document, "act").mockImplementation((what, run, overtaken) => {
+      const noted: typeof run = async (plates) => {
         const after = await run(plates);
         note(plates, after);
         const isNew = (id: string) => !plates.some((plate) => plate.id === id);
         if (what === "added a plate")
           for (const { id } of after.filter((plate) => isNew(plate.id))) added.add(id);
         return after;
-      }),
-    );
+      };
+      return act(what, noted, overtaken);
+    });
   }
 
   async edit(kinds = 16): Promise<unknown> {

@@ -100,13 +100,26 @@ test("beds opened together are all chosen once they are read", async () => {
   expect(editor.selection.picked).toEqual([]);
 });
 
-test("a plate deleted here keeps the parts that others put on it meanwhile", async () => {
-  const { server, editor, kept } = await open(plates("A:a0 B:b0"));
+test("a plate stays whole when others put parts on it while it was deleted, and that is told", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 B:b0", { title: "Hooks" }));
   server.before = () => wait(100);
   await editor.edits.deletePlate("B");
-  server.change("set", plates("A:a0 B:b0 n5"));
+  await move(editor, "a", 3);
+  server.change("set", plates("A:a0 B:b0 n5", { title: "Hooks" }));
   await pass(1000);
-  expect(kept()).toBe("A:a0 B:n5");
+  expect(kept()).toBe("A:a3 B:b0 n5");
+  // What is laid out by itself, as new parts are, leaves those words in place.
+  await document.aside(() => plates("A:a3 B:b0 n6", { title: "Hooks" }));
+  await pass(1000);
+  expect(kept()).toBe("A:a3 B:b0 n6");
+  expect(document.refused).toContain("Hooks was not deleted: others have put parts on it");
+  await document.undo();
+  expect(written(document.plates)).toBe("A:a0 B:b0 n6");
+  expect(document.canUndo).toBe(false);
+  // Now it is known what goes with it.
+  await editor.edits.deletePlate("B");
+  await pass(1000);
+  expect([kept(), document.refused]).toEqual(["A:a0", ""]);
 });
 
 test("what was painted by other means goes only when supports are painted", async () => {

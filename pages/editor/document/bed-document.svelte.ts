@@ -122,12 +122,14 @@ export class BedDocument {
 
   /**
    * Does an edit once those before it are done, and shows it. When it fails, nothing has happened.
-   * `what` names the version that it makes.
+   * `what` names the version that it makes; `overtaken` says why it is given up, where what others
+   * did meanwhile leaves it without sense.
    */
-  act(what: string, run: Run): Promise<void> {
+  act(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
     return this.#inTurn(async () => {
       const edit = await this.#edit(what, run);
       if (!edit) return;
+      edit.overtaken = overtaken;
       this.#edited = true;
       this.#steps.add(edit);
       edit.refused = () => {

@@ -14,6 +14,8 @@ export interface PendingEdit extends Change {
   run: Run;
   /** Called when the server does not keep it; may give more to say of that. */
   refused?: () => string;
+  /** Why it is not to be done on plates that others have changed; empty when it is. */
+  overtaken?: (plates: Bed[]) => string;
 }
 
 /** Edits that are saved together. */
@@ -93,14 +95,22 @@ export class EditedPlates {
 
   /**
    * Takes the plates as the server has them now, and does what is not saved yet on them again. In a
-   * hurry nothing is laid out anew: edits do just what they did.
+   * hurry nothing is laid out anew: edits do just what they did. Gives why one was not done again.
    */
-  async take(sets: string[], list: Bed[], inHurry = false): Promise<void> {
+  async take(sets: string[], list: Bed[], inHurry = false): Promise<string> {
     this.sets.ids = sets;
     this.held = keep(this.held, this.sets.read(list));
     let plates = this.held;
+    let why = "";
     if (this.pending.length > 0) this.redone = true;
     for (const edit of this.pending) {
+      const overtaken = edit.overtaken?.(plates);
+      if (overtaken) {
+        why ||= overtaken;
+        this.forget([edit]);
+        edit.refused?.();
+        continue;
+      }
       const done = inHurry ? withChange(edit, plates) : await again(edit, plates);
       const after = this.sets.homed(keep(plates, done));
       Object.assign(edit, { before: plates, after });
@@ -108,6 +118,7 @@ export class EditedPlates {
     }
     this.#show(keep(this.shown, plates));
     this.gone = !this.holds(this.id);
+    return why;
   }
 
   /** Takes the server's answer to a batch that it has saved. */

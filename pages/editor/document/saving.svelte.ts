@@ -17,7 +17,7 @@ interface Sending extends Batch {
 /**
  * Saves edits behind the person's back. Sets are saved whole, on the version they were read at; where
  * others changed one meanwhile, the edits not saved yet are done again on what is there now. An edit
- * is given up only when the server refuses that very edit.
+ * is given up only when the server refuses that very edit, or when others have overtaken it.
  */
 export class Saving {
   /** Why the server did not keep a change. */
@@ -102,7 +102,11 @@ export class Saving {
     for (;;) {
       if (!this.#unanswered) {
         // Layouts fit themselves to what others changed, unless others save faster than that takes.
-        while (this.#isOutdated) await this.#read(conflicts !== 1);
+        while (this.#isOutdated) {
+          const overtaken = await this.#read(conflicts !== 1);
+          why ||= overtaken;
+        }
+        if (why) this.refused = why;
         if (plates.pending.length === 0) break;
         this.#unanswered = { requestId: crypto.randomUUID(), ...plates.batch(this.#most) };
       }
@@ -111,7 +115,8 @@ export class Saving {
       if (!refusal) {
         conflicts = 0;
         this.#most *= 2;
-        this.refused = why;
+        // What the page does of its own accord leaves in place what the person was told.
+        if (why || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = why;
       } else if (isConflict(refusal)) {
         this.#isOutdated = true;
         if (++conflicts > SAVE_AGAINS) throw refusal;
@@ -129,13 +134,14 @@ export class Saving {
     return why;
   }
 
-  async #read(inHurry: boolean): Promise<void> {
+  /** Gives why an edit is not done again on what was read. */
+  async #read(inHurry: boolean): Promise<string> {
     const plates = this.#plates;
     this.#isOutdated = false;
     try {
       const ids = plates.held.map(({ id }) => id);
       const { sets, list } = await readSets(plates, ids, false);
-      await plates.turn(() => plates.take(sets, list, inHurry));
+      return await plates.turn(() => plates.take(sets, list, inHurry));
     } catch (failure) {
       this.#isOutdated = true;
       throw failure;

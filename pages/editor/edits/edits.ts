@@ -86,17 +86,20 @@ export class Edits {
     return timed("option", () => this.#document.act("", run));
   }
 
+  /** Deletes a plate, unless others put parts on it meanwhile, which nobody has seen to go. */
   deletePlate(id: string): Promise<void> {
     let known: Set<string> | undefined;
-    return this.#document.act("deleted a plate", (plates) =>
-      plates.flatMap((plate) => {
-        if (plate.id !== id) return plate;
-        known ??= new Set(plate.items.map((item) => item.id));
-        // Parts that others put on it meanwhile were not meant.
-        const items = plate.items.filter((item) => !known?.has(item.id));
-        return items.length > 0 ? { ...plate, items } : [];
-      }),
-    );
+    const run = (plates: Bed[]) => {
+      const items = plates.find((plate) => plate.id === id)?.items ?? [];
+      known ??= new Set(items.map((item) => item.id));
+      return plates.filter((plate) => plate.id !== id);
+    };
+    const overtaken = (plates: Bed[]) => {
+      const plate = plates.find((one) => one.id === id);
+      const isMore = plate?.items.some((item) => !known?.has(item.id));
+      return isMore ? `${plate?.title} was not deleted: others have put parts on it meanwhile` : "";
+    };
+    return this.#document.act("deleted a plate", run, overtaken);
   }
 
   /** Moves other beds into the folder of the plate open, where they become plates beside it. */
