@@ -62,7 +62,10 @@ export async function reload(window: BrowserWindow): Promise<void> {
 
 /** Fails when the person stays with a quarn that still has work to save: another would not take it. */
 export async function leaveQuarn(): Promise<void> {
-  if (isUnsaved() && !(await ask("change", isUnsaved))) {
+  // What is being typed is for the change itself, as another quarn's code, and may need a second try.
+  const holdsWork = () =>
+    [...windows].some(([window, work]) => work !== "words" && !window.isDestroyed());
+  if (holdsWork() && !(await ask("change", holdsWork))) {
     throw new Error("This computer stays with its quarn.");
   }
 }

@@ -61,6 +61,7 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   await code.press("Enter");
   await home.window.getByText("That is not the code.").waitFor();
   expect(await code.inputValue()).toBe(first);
+  expect(await isNext()).toBe(true);
 
   await code.fill(await digits());
   await code.press("Enter");
