@@ -175,9 +175,10 @@ test("hosting after another quarn starts without its address and token", async (
   await useThisComputer();
   expect(config()).toMatchObject({ hosting: true, server: "", token: "" });
   expect(happened()).toEqual(["stop agent", "start host"]);
-  await hosted(announced);
+  // Pressed once more, it takes nothing from a host that serves by then.
+  await Promise.all([hosted(announced), useThisComputer()]);
   expect(config()).toMatchObject(hosting);
-  expect(happened()).toEqual(["restart agent", RELOAD]);
+  expect(happened()).toContain(RELOAD);
 });
 
 test("an outside edit switches only what it changes", async () => {

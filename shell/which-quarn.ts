@@ -141,10 +141,12 @@ export async function join(address: string, code: string): Promise<string> {
 
 export async function useThisComputer() {
   if (!isHost(config())) await leaveQuarn();
-  const before = config().account ? await restoreLocalProfile() : config();
-  // Another quarn's address and token would pass for the host's until it announces itself.
-  const own = before.hosting ? {} : { server: "", token: "" };
-  await saveConfig({ ...before, ...own, account: false, hosting: true });
+  if (config().account) await restoreLocalProfile();
+  await saveConfig((now) => {
+    // Another quarn's address and token would pass for the host's until it announces itself.
+    const own = now.hosting ? {} : { server: "", token: "" };
+    return { ...now, ...own, account: false, hosting: true };
+  });
   await fitServices();
   track("settings_changed", { setting: "quarn" });
 }
