@@ -206,6 +206,8 @@ export interface UpdateState {
   /** When the last check ended, in milliseconds since 1970; 0 when never. */
   checkedAt: number;
   error: string;
+  /** What the error is of; a check goes on to the download. */
+  failed: "check" | "installation";
 }
 
 export interface AnalyticsChoice {

@@ -144,7 +144,8 @@ test("without an installation the next start knows of none", async () => {
   });
   await updates.installUpdate();
   expect(restart.staying).toHaveBeenCalledOnce();
-  expect(updates.updateState().error).toBe("the file is gone");
+  const told = { error: "the file is gone", failed: "installation" };
+  expect(updates.updateState()).toMatchObject(told);
   // A failed installation is not tried again every minute.
   await vi.advanceTimersByTimeAsync(MINUTE);
   await updates.installUpdate();

@@ -29,7 +29,13 @@ const QUIET_FOR = 10 * 60_000;
 const THERE_FOR = 60_000;
 
 /** What the pages are told of the next version, beside today's. */
-let told = { ready: "", checking: false, checkedAt: 0, error: "" };
+let told: Pick<UpdateState, "ready" | "checking" | "checkedAt" | "error" | "failed"> = {
+  ready: "",
+  checking: false,
+  checkedAt: 0,
+  error: "",
+  failed: "check",
+};
 
 const now = {
   /** The person wants the newest version as soon as it is there. */
@@ -111,11 +117,13 @@ function updater(): AppUpdater {
 function failed(error: unknown) {
   // Another day's update must not interrupt whoever asked for this one.
   now.asked = false;
-  if (now.installation === "begun") {
+  const isInstalling = now.installation === "begun";
+  if (isInstalling) {
     now.installation = "none";
     others.restart?.staying().catch(() => {});
   }
-  change({ checking: false, error: messageOf(error) });
+  const failed = isInstalling ? "installation" : "check";
+  change({ checking: false, error: messageOf(error), failed });
 }
 
 export async function checkForUpdates(): Promise<void> {

@@ -3,7 +3,7 @@ import { updateStanding, whatComes } from "./update-words";
 
 test("how the update stands, and what comes of asking for it", () => {
   const idle = {
-    ...{ version: "1.0.0", updatesItself: true, asksPassword: false },
+    ...{ version: "1.0.0", updatesItself: true, asksPassword: false, failed: "check" as const },
     ...{ ready: "", checking: false, checkedAt: 0, error: "" },
   };
   const asked = 1000;

@@ -7,6 +7,11 @@ export const ASKS_PASSWORD =
 export const ACCOUNT_ASKS_PASSWORD =
   "Updates every headless client on your account when it is safe, and this desktop when you ask for it here, as this system wants your password for that.";
 
+export const FAILED = {
+  check: "The last check for updates failed",
+  installation: "The update could not be installed",
+};
+
 export function updateStanding({ ready, checking, checkedAt }: UpdateState): Look {
   if (ready) return { label: "Update ready", tone: "blue" };
   if (checking) return { label: "Checking", tone: "blue" };
