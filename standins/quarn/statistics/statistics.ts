@@ -51,10 +51,9 @@ export function statistics(quarn: Quarn, from: number, to: number, zoneName: str
   }
   // To the minute, so that asking twice gives the same.
   const end = to || Math.floor(now / MINUTE) * MINUTE;
-  const first = Math.min(
-    end,
-    ...[...byPrinter.values()].flat().map((job) => Number(job.startedAt)),
-  );
+  let first = end;
+  for (const jobs of byPrinter.values())
+    for (const { startedAt } of jobs) first = Math.min(first, Number(startedAt));
   const period = { from: from ? wholeDayFrom(from, end, zone) : first, to: end };
   const days = zone.days(period.from, Math.max(period.from, end - 1));
   const isTold = ({ id }: { id: string }) =>
