@@ -23,3 +23,26 @@ test("a bed that could not be read is read again until it was, and so are its ve
   expect(document.load).toHaveBeenCalledTimes(3);
   expect(document.readVersions).toHaveBeenCalledTimes(2);
 });
+
+test("a bed that is left while it is read asks nothing of the one after it", async () => {
+  const failures = vi.fn();
+  process.on("unhandledRejection", failures);
+  onTestFinished(() => void process.off("unhandledRejection", failures));
+  let answer = () => {};
+  const load = vi.fn(() => new Promise<void>((done) => (answer = done)));
+  let shown = $state.raw<object | undefined>({
+    id: "b",
+    plates: [],
+    load,
+    readVersions: () => true,
+  });
+  const end = $effect.root(() => readAgain(() => shown as BedDocument | undefined));
+  onTestFinished(end);
+  flushSync();
+  await vi.waitFor(() => expect(load).toHaveBeenCalled());
+  shown = undefined;
+  flushSync();
+  answer();
+  await new Promise((done) => setTimeout(done));
+  expect(failures).not.toHaveBeenCalled();
+});

@@ -19,16 +19,19 @@ export function readAgain(given: () => BedDocument | undefined): void {
   const set = $derived(document?.setId);
   const version = $derived(document?.bed?.version);
   $effect(() => {
-    if (!document) return;
-    for (const id of ["", document.id, ...plates.split(",")]) live.bedTicks.get(id);
+    // Another one may be shown when this one's answer comes.
+    const asked = document;
+    if (!asked) return;
+    for (const id of ["", asked.id, ...plates.split(",")]) live.bedTicks.get(id);
     return untilRead(plates ? GATHER_MS : 0, async () => {
-      await document.load();
-      return !document.error || document.gone;
+      await asked.load();
+      return !asked.error || asked.gone;
     });
   });
   $effect(() => {
     void [set, version];
-    return document && untilRead(0, () => document.readVersions());
+    const asked = document;
+    return asked && untilRead(0, () => asked.readVersions());
   });
 }
 

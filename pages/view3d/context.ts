@@ -46,6 +46,8 @@ class Context {
   /** What is still to be drawn, the newest for each who asked. */
   readonly #asked = new Map<object, Picture>();
   #busy = false;
+  /** Ends it once nobody has used it for a while. */
+  #ending: ReturnType<typeof setTimeout> | undefined;
   /** How many things, and cuts through them, each scene had when its shaders were last made. */
   readonly #made = new WeakMap<Scene, string>();
 
@@ -82,7 +84,12 @@ class Context {
     }
     this.#asked.delete(user);
     this.#render(picture);
-    const hand = () => picture.take(this.#canvas.transferToImageBitmap());
+    const hand = () => {
+      if (!this.#renderer.getContext().isContextLost())
+        picture.take(this.#canvas.transferToImageBitmap());
+      // Drawn anew once that can be, but not for who has left or asked for another one since.
+      else if (this.#users.has(user) && !this.#asked.has(user)) this.#asked.set(user, picture);
+    };
     if (this.#quick) {
       hand();
       this.#next();
@@ -146,11 +153,14 @@ class Context {
 
   /** `redraw` is called when the picture is to be made anew; gives back what ends the use. */
   use(user: object, redraw = () => {}): () => void {
+    clearTimeout(this.#ending);
     this.#users.set(user, redraw);
     return () => {
       this.#users.delete(user);
       this.#asked.delete(user);
-      if (this.#users.size === 0) setTimeout(() => this.#users.size === 0 && this.#end(), KEPT_MS);
+      if (this.#users.size > 0) return;
+      clearTimeout(this.#ending);
+      this.#ending = setTimeout(() => this.#end(), KEPT_MS);
     };
   }
 
