@@ -233,7 +233,7 @@ export class BedDocument {
 
   /** The person knows why a change was not kept. */
   dismissRefusal(): void {
-    this.#saving.refused = "";
+    this.#saving.dismiss();
   }
 
   /** Waits until the edits asked for so far are done and show. */

@@ -94,6 +94,14 @@ test("what a broken server cannot save stays until it can, or until it is taken 
   await move(editor, "b", 6);
   await pass(60_000);
   expect([written(document.plates), document.refused]).toEqual(["A:a5 b6", "The disk is full"]);
+  // Who knows it is not told again at every try.
+  document.dismissRefusal();
+  await pass(60_000);
+  expect([document.refused, document.saving]).toEqual(["", true]);
+  await move(editor, "b", 7);
+  await pass();
+  expect(document.refused).toBe("The disk is full");
+  await document.undo();
   server.refuses = ({ sets }) => (written(sets[0]?.beds ?? []).includes("b6") ? full : undefined);
   await document.undo();
   await pass(5000);

@@ -1,7 +1,7 @@
 import type { Bed } from "../../../protocol";
 import { message } from "../../data/formats";
 import { beds } from "../../server/transport";
-import type { Batch, EditedPlates } from "./edited-plates.svelte";
+import type { Batch, EditedPlates, PendingEdit } from "./edited-plates.svelte";
 import { isConflict, isFault, isUnheard } from "./failure-kinds";
 import { readSets } from "./read-sets";
 
@@ -24,6 +24,8 @@ export class Saving {
   refused = $state("");
   /** That change is still here, and is tried again. */
   triesAgain = $state(false);
+  /** What the person knows already, and the newest edit by then. */
+  #known: { why: string; edit: PendingEdit | undefined } | undefined;
   /** The last save did not reach the server. */
   unheard = false;
 
@@ -70,6 +72,12 @@ export class Saving {
     return this.save();
   }
 
+  /** The person knows why a change was not kept, and is told again only of another one. */
+  dismiss(): void {
+    this.#known = { why: this.refused, edit: this.#plates.pending.at(-1) };
+    this.refused = "";
+  }
+
   async #saveAll(): Promise<string> {
     this.#isSaving = true;
     this.unheard = false;
@@ -84,7 +92,9 @@ export class Saving {
       why = message(failure);
       this.unheard = isUnheard(failure);
       if (!this.unheard) {
-        this.refused = why;
+        const { pending } = this.#plates;
+        const isKnown = this.#known?.why === why && this.#known.edit === pending.at(-1);
+        if (!isKnown) this.refused = why;
         this.triesAgain = true;
       }
       this.#retry = setTimeout(() => this.save(), RETRY_MS);
