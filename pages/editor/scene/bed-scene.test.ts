@@ -322,6 +322,9 @@ test("whatever the check goes by asks for a new one, and nothing else does", asy
 
 test("only the newest check counts, and one that fails leaves what was known", async () => {
   await open(plate("A", part("cube1", 50, 50)));
+  // The page may still know of problems that a view before this one has found.
+  await vi.waitFor(() => expect(at.told.problems.mock.calls).toEqual([[new Map()]]));
+  at.told.problems.mockClear();
   const answers: ((bad: string) => void)[] = [];
   const off = (reason: string) => new Map([["cube1", { reason, needs: "place" as const }]]);
   at.told.check.mockImplementation(

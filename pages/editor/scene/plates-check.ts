@@ -13,11 +13,12 @@ export class PlatesCheck {
   bad: Problems = new Map();
   readonly #stage: Stage;
   readonly #ask: BedSceneEvents["check"];
-  /** Told of every answer; with the problems when they are others than before. */
+  /** Told of every answer; with the problems when they are others than before, or the first. */
   readonly #told: (problems?: Problems) => void;
   /** What it was last asked about; none once that has failed. */
   #asked: CheckPlate[] | undefined;
   #towers: CheckAnswer["towers"] = new Map();
+  #isFirst = true;
 
   constructor(stage: Stage, ask: BedSceneEvents["check"], told: (problems?: Problems) => void) {
     this.#stage = stage;
@@ -41,8 +42,10 @@ export class PlatesCheck {
     if (plates !== this.#asked) return;
     const { problems, towers } = answer;
     const isNew =
+      this.#isFirst ||
       problems.size !== this.bad.size ||
       [...problems].some(([id, { reason }]) => this.bad.get(id)?.reason !== reason);
+    this.#isFirst = false;
     this.bad = problems;
     this.#towers = towers;
     this.showTowers();
