@@ -273,6 +273,24 @@ test("undo takes back what was done before it was pressed, however quickly more 
   expect(written(document.plates)).toBe("A:a7 b0");
 });
 
+test("of two answers on the versions the newer counts, whichever comes first", async () => {
+  const { server, document } = await open(plates("A:a0"));
+  const answers: (() => void)[] = [];
+  server.beforeVersions = () => new Promise((resolve) => answers.push(resolve));
+  const read = [document.readVersions()];
+  await pass();
+  server.change("set", plates("A:a1"));
+  await document.load();
+  read.push(document.readVersions());
+  await pass();
+  for (const answer of answers.reverse()) {
+    answer();
+    await pass();
+  }
+  await Promise.all(read);
+  expect(document.current).toBe(2);
+});
+
 test("the last plate that was deleted comes back with what was on it", async () => {
   const { document, editor, kept } = await open(plates("A:a0 b1"));
   await editor.edits.deletePlate("A");

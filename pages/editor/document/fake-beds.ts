@@ -18,6 +18,8 @@ export class FakeBeds {
   /** Makes a new bed. */
   made = async (folderId: string): Promise<Bed> => create(BedSchema, { folderId });
   versionsFail = false;
+  /** Awaited before the versions are told as they were when asked. */
+  beforeVersions = async () => {};
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
   readonly #versions: Bed[][] = [];
@@ -85,9 +87,10 @@ export class FakeBeds {
         await this.after();
         return { beds };
       },
-      listBedVersions: () => {
+      listBedVersions: async () => {
         if (this.versionsFail) throw new ConnectError("The connection dropped", Code.Unavailable);
         const versions = this.#versions.map((_, i) => ({ number: i + 1 }));
+        await this.beforeVersions();
         return { versions, current: versions.length };
       },
       restoreBedVersion: ({ groupId, number }) => {

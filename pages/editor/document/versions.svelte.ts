@@ -28,7 +28,7 @@ export class Versions {
     const { setId, bed } = this.#plates;
     const at = `${setId} ${bed?.version}`;
     if (this.#asked?.for === at) return this.#asked.done;
-    const done = this.#read(setId);
+    const done = this.#read(setId, () => this.#asked === asked);
     const asked = { for: at, done };
     this.#asked = asked;
     done.catch(() => {
@@ -37,7 +37,8 @@ export class Versions {
     return done;
   }
 
-  async #read(groupId: string): Promise<void> {
+  /** `isNewest` is whether nothing was asked since: answers may come in another order. */
+  async #read(groupId: string, isNewest: () => boolean): Promise<void> {
     if (!groupId) return;
     if (groupId !== this.#of) {
       // Nobody may go back to a version of another set.
@@ -46,7 +47,7 @@ export class Versions {
     }
     this.#of = groupId;
     const { versions, current } = await beds.listBedVersions({ groupId });
-    if (groupId !== this.#plates.setId) return;
+    if (groupId !== this.#plates.setId || !isNewest()) return;
     this.list = keep(this.list, versions);
     this.current = current;
   }
