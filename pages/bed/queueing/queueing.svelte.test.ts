@@ -29,7 +29,8 @@ function queueing(group: Bed[], drawn: Record<string, string> = {}, others = {})
       queued.push(`${all ? "all" : picked.join() || "this"} ${ready ? "ready" : "later"}`);
     },
   };
-  return { way: new Queueing(asked), asked, queued };
+  const seen = { yes: true };
+  return { way: new Queueing(asked, () => seen.yes), asked, queued, seen };
 }
 
 test("why a plate cannot be queued, and whether others can go with it", () => {
@@ -83,9 +84,9 @@ test("a plate that is not drawn is asked about where it would be queued too", as
 
 test("what was pressed is queued, whatever is picked or opened while it is checked", async () => {
   const group = [plate("a", ["s"]), plate("b", ["x"]), plate("c", ["y"])];
-  const { way, asked, queued } = queueing(group);
+  const { way, asked, queued, seen } = queueing(group);
   const leave = () => {
-    way.isLeft = true;
+    seen.yes = false;
     Object.assign(asked, { group: [plate("d", ["z"])], onqueue: () => queued.push("another bed") });
   };
   asked.picked = ["a", "b"];
@@ -98,8 +99,8 @@ test("what was pressed is queued, whatever is picked or opened while it is check
   expect(queued).toEqual(["a,b ready", "all ready"]);
 
   const doubtful = queueing(group, {}, { x: "is too tall" });
-  const refused = expect(doubtful.way.press(true, true)).rejects.toThrow("open the bed");
-  doubtful.way.isLeft = true;
+  const refused = expect(doubtful.way.press(true, true)).rejects.toThrow("Open the bed");
+  doubtful.seen.yes = false;
   await refused;
   expect(doubtful.queued).toEqual([]);
 });

@@ -32,11 +32,10 @@ export class Queueing {
   busy = $state(false);
   /** Waits until the person says that it is meant. */
   asking = $state.raw<QueueRequest>();
-  /** The page shows another bed: nobody can be asked any more. */
-  isLeft = false;
   /** Of the plates that are not drawn, as they were when they were last to be queued. */
   #found = $state.raw<Problems>(new Map());
   readonly #plates: PlatesToQueue;
+  readonly #isSeen: () => boolean;
 
   /** How many plates beside the one open hold parts. */
   readonly others = $derived.by(() => {
@@ -50,8 +49,11 @@ export class Queueing {
     if (isEmpty(bed)) return "Put parts on it first";
     return notReady(bed) && "Its slice failed";
   });
-  constructor(plates: PlatesToQueue) {
+
+  /** `isSeen` is whether the person can be asked: they may have gone to another page, or bed. */
+  constructor(plates: PlatesToQueue, isSeen = () => true) {
     this.#plates = plates;
+    this.#isSeen = isSeen;
   }
 
   get #picked(): readonly string[] {
@@ -80,10 +82,11 @@ export class Queueing {
     const request = { all, picked: this.#picked, ready };
     const asked = this.#asked(all, request.picked);
     await this.#busily(() => this.#check(asked));
-    const now = this.isLeft ? asked : this.#asked(all, request.picked);
+    const isSeen = this.#isSeen();
+    const now = isSeen ? this.#asked(all, request.picked) : asked;
     if (this.#doubtsOn(now).length === 0) return this.queue(request, onqueue);
-    if (this.isLeft)
-      throw new Error("Some parts cannot print where they are: open the bed and queue it again");
+    if (!isSeen)
+      throw new Error("Some parts cannot print where they are. Open the bed and queue it again");
     this.asking = request;
   }
 
@@ -100,7 +103,7 @@ export class Queueing {
     if (plates.every((plate) => plate === bed)) return;
     // Without the layout engine the slicer has the only word.
     const found = await this.#plates.oncheck().catch(() => this.#found);
-    const drawn = new Set(this.isLeft ? [] : bed?.items.map(({ id }) => id));
+    const drawn = new Set(this.#isSeen() ? bed?.items.map(({ id }) => id) : []);
     this.#found = new Map([...found].filter(([id]) => !drawn.has(id)));
   }
 
