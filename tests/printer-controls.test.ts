@@ -8,7 +8,7 @@ interface PrinterRecord {
   id: string;
   name: string;
   buildPlate?: { name: string; sideName: string };
-  plateChanger?: { settings?: { key: string; values?: string[] }[] };
+  plateChanger?: { kindId: string; settings?: { key: string; values?: string[] }[] };
   trays: { filament: string; colorName: string }[];
   plateClear?: boolean;
   current?: { jobId: string };
@@ -178,6 +178,16 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   await expect.poll(() => end.inputValue()).toBe("G28");
   await theKinds.click();
   await expect.poll(() => end.inputValue()).toMatch(/pushed out/);
+
+  // However late the answers come, the last choice holds.
+  await app.hold("PrinterService.SetPlateChanger");
+  const asked = window.waitForRequest(/SetPlateChanger/);
+  await kind.selectOption({ label: "None" });
+  await asked;
+  await kind.selectOption(before);
+  await app.release();
+  await expect.poll(() => kind.getAttribute("aria-busy")).toBeNull();
+  expect((await printer("Alder")).plateChanger?.kindId).toBe(before);
 });
 
 test("a printer's own corners are kept clear, and its prints saved as a CSV", async () => {
