@@ -405,7 +405,7 @@ export class Records {
   /** By table, the records that found no room on the disk yet. */
   readonly #owed = new Map<string, Set<string>>();
   /** The call that a change belongs to, also after it has waited for something. */
-  readonly #call = new AsyncLocalStorage<{ hasChanged: boolean; isOver: boolean }>();
+  readonly #call = new AsyncLocalStorage<{ hasChanged: boolean; isOver: boolean } | undefined>();
   /** What was kept of tables that nobody has asked for yet. */
   readonly #found: Map<string, KeptTable>;
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
@@ -497,7 +497,8 @@ export class Records {
     try {
       result = work();
       if (old.size) {
-        this.#runFollowers();
+        // What they set off goes on without the call.
+        this.#call.run(undefined, () => this.#runFollowers());
         forgetUnchanged(old);
         this.#write(old);
       }

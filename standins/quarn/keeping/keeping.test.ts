@@ -75,6 +75,27 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   expect((await again.client(BedService).listBeds({})).beds).toHaveLength(2);
 });
 
+test("what a call sets off is kept later, also while the call goes on", async () => {
+  writeAlways();
+  const { quarn, close, folder } = await testQuarn();
+  const [asked, later] = [quarn.note("asked", 0), quarn.note("later", 0)];
+  let setOff: Promise<void> | undefined;
+  quarn.records.follow(() => {
+    setOff ??= Promise.resolve().then(() => {
+      disk.isFull = true;
+      later.value = 1;
+    });
+  });
+  await quarn.records.answer(async () => {
+    asked.value = 1;
+    await setOff;
+    disk.isFull = false;
+  });
+  close();
+  const again = await testQuarn({ folder });
+  expect(again.quarn.note("later", 0).value).toBe(1);
+});
+
 test("a change is answered once it is on the disk, together with others of that moment", async () => {
   const { client } = await testQuarn();
   const beds = client(BedService);
