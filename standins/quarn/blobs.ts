@@ -3,6 +3,8 @@ import {
   createReadStream,
   createWriteStream,
   existsSync,
+  readdirSync,
+  rmSync,
   type StatsFs,
   statfsSync,
   statSync,
@@ -18,6 +20,9 @@ export const SHA256 = /^[0-9a-f]{64}$/;
 export function sha256(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
+
+/** Beside the files of a folder: those that are not whole yet. */
+export const ARRIVING = "arriving";
 
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
 
@@ -144,11 +149,20 @@ export class Blobs {
     return right;
   }
 
-  /** Writes under another name first, so that no half file is ever read. */
+  /** Removes what was on its way when the program last ended. */
+  clearArriving(): void {
+    for (const arriving of this.places.map((place) => join(place, ARRIVING)))
+      if (existsSync(arriving))
+        for (const name of readdirSync(arriving)) rmSync(join(arriving, name), { force: true });
+  }
+
+  /** Writes in another place first, so that no half file is ever read. */
   async #place(hash: string, fill: (path: string) => Promise<unknown>): Promise<void> {
     const path = this.path(hash);
-    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    const part = `${path}.${randomBytes(4).toString("hex")}`;
+    const arriving = join(dirname(dirname(path)), ARRIVING);
+    for (const folder of [dirname(path), arriving])
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+    const part = join(arriving, randomBytes(8).toString("hex"));
     let isPlaced = false;
     try {
       if ((await fill(part)) === false) return;

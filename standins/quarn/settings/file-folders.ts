@@ -1,7 +1,7 @@
 import { readdirSync, realpathSync } from "node:fs";
 import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
-import { pathIn, SHA256, sha256 } from "../blobs";
+import { ARRIVING, pathIn, SHA256, sha256 } from "../blobs";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -63,6 +63,6 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
 
 /** Removes a folder whose files have left, unless something else is in it. */
 export async function removeEmpty(folder: string): Promise<void> {
-  for (const group of groupsIn(folder)) await rmdir(join(folder, group)).catch(() => {});
+  for (const own of [ARRIVING, ...groupsIn(folder)]) await rmdir(join(folder, own)).catch(() => {});
   await rmdir(folder).catch(() => {});
 }

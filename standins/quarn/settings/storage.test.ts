@@ -123,8 +123,12 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   const last = await quarn.blobs.put(Buffer.from("last"));
   close();
   renameSync(unplugged, drive);
+  // One that was cut short on its way is of no use to anybody.
+  const half = join(quarn.blobs.waiting, "arriving", "half");
+  writeFileSync(half, "las");
   const again = await testQuarn({ folder });
   again.quarn.clock.speed = 1000;
   await vi.waitFor(() => expect(again.quarn.blobs.others).toEqual([]), 5000);
   expect(again.quarn.blobs.path(last)).toContain(drive);
+  expect(existsSync(half)).toBe(false);
 });

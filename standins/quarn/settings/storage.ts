@@ -55,6 +55,7 @@ class Storage {
     });
     blobs.folder = folder || this.#own;
     blobs.others = others;
+    blobs.clearArriving();
     // The drive may have come back while this program was not running.
     this.#takeWaiting();
     if (blobs.others.length > 0) this.#carry();
