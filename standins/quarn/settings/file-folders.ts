@@ -43,6 +43,11 @@ export function isWithin(folder: string, place: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
+async function sync(path: string, access: "r" | "r+"): Promise<void> {
+  const opened = await open(path, access);
+  await opened.sync().finally(() => opened.close());
+}
+
 /** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
 export async function moveChecked(from: string, to: string, hash: string): Promise<void> {
   const path = pathIn(to, hash);
@@ -50,10 +55,11 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
   await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   try {
     await copyFile(pathIn(from, hash), part);
-    const file = await open(part, "r+");
-    await file.sync().finally(() => file.close());
+    await sync(part, "r+");
     if (sha256(await readFile(part)) !== hash) throw new Error("did not arrive whole");
     await rename(part, path);
+    // Its new name as well, where the system lets a program see to that.
+    await sync(dirname(path), "r").catch(() => {});
   } catch (error) {
     await rm(part, { force: true });
     throw error;
