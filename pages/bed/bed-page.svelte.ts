@@ -16,6 +16,7 @@ import { underSheet } from "../kit/floating/layers";
 import { refusedHere } from "../kit/floating/refused-here";
 import { toast } from "../kit/floating/toasts.svelte";
 import { leadOn } from "../kit/lead-on";
+import { toldElsewhere } from "../kit/told-elsewhere";
 import { live } from "../server/live.svelte";
 import { read } from "../server/read.svelte";
 import { taskList } from "../server/task-list";
@@ -175,7 +176,11 @@ export class BedPage {
 
   async copyBed(): Promise<void> {
     const { path } = router;
-    const copy = await this.editor?.edits.copy();
+    const name = this.bed?.title || "The bed";
+    const copy = await toldElsewhere(
+      async () => this.editor?.edits.copy(),
+      `${name} could not be copied`,
+    );
     if (copy)
       leadOn(router.path === path, `Copied: ${copy.title}`, () => router.go(`/bed/${copy.id}`));
   }
