@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
-import type { ConnectRouter } from "@connectrpc/connect";
+import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   BedState,
@@ -35,6 +35,8 @@ const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 class FakeQueue {
   jobs: Job[] = [];
   asked: string[] = [];
+  /** Why nothing more is queued. */
+  refusal = "";
 
   constructor(...beds: string[]) {
     this.add(beds);
@@ -52,6 +54,7 @@ class FakeQueue {
       listQueue: () => ({ jobs: this.jobs }),
       enqueue: ({ bedIds, later }) => {
         this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
+        if (this.refusal) throw new ConnectError(this.refusal, Code.FailedPrecondition);
         this.add(bedIds, later);
         return {};
       },
@@ -234,6 +237,21 @@ test("what an edit takes out of the queue, undo brings back to its end", async (
   await document.undo();
   await document.allSaved();
   expect(queue.asked).toEqual(["cancel A job", "ready A"]);
+  editor.queueView.arranging = false;
+
+  // What is refused is told once, and not tried again at every save.
+  await editor.edits.deletePlate("B");
+  await document.allSaved();
+  queue.jobs = queue.jobs.filter(({ bedId }) => bedId !== "B");
+  queue.refusal = "It has no slice";
+  await document.undo();
+  await document.allSaved();
+  expect(document.refused).toBe("It has no slice");
+  await move(editor, "b", 1);
+  await document.allSaved();
+  expect(document.refused).toBe("");
+  queue.refusal = "";
+  editor.queueView.arranging = true;
 
   // It is back before the server has heard that it went.
   queue.asked = [];

@@ -6,6 +6,7 @@ import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
+import { isFault, isUnheard } from "../document/failure-kinds";
 import { type LostPrint, LostPrints } from "./lost-prints";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 
@@ -115,6 +116,10 @@ export class QueueView {
         await queue.enqueue({ bedIds: alike.map(({ bedId }) => bedId), later, count });
       }
       this.#lost.forget(prints);
+    } catch (failure) {
+      // What is refused would be at every save.
+      if (!isUnheard(failure) && !isFault(failure)) this.#lost.forget(prints);
+      throw failure;
     } finally {
       await live.refreshQueue();
     }
