@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { router } from "../data/router.svelte";
-import { shownRefusal } from "./floating/shown-refusal.svelte";
-import { toldElsewhere } from "./told-elsewhere";
+import { dismiss, shownRefusal } from "./floating/shown-refusal.svelte";
+import { front, toldElsewhere } from "./told-elsewhere";
 
 test("a late failure is told on the page where the person is by then, and only there", async () => {
   const fail = () => toldElsewhere(() => Promise.reject(new Error("The disk is full")), "Pots.mp4");
@@ -15,4 +15,6 @@ test("a late failure is told on the page where the person is by then, and only t
   router.go("/history");
   expect(await said(() => router.replace("/history?printer=p"))).toBeUndefined();
   expect(await said(() => router.go("/printers"))).toBe("Pots.mp4: The disk is full");
+  dismiss();
+  expect(await said(() => (front.tab = "a file"))).toBe("Pots.mp4: The disk is full");
 });

@@ -1,8 +1,11 @@
 import { router } from "../data/router.svelte";
 import { refusedHere } from "./floating/refused-here";
 
+/** The tab of the window that is in front. */
+export const front = { tab: "" };
+
 /** The page that the person looks at, whatever it is asked to show. */
-export const pageShown = () => router.parts.join("/");
+export const pageShown = () => `${front.tab}:${router.parts.join("/")}`;
 
 /**
  * Does what may take long. Should it fail once the person has gone to another page, that is said

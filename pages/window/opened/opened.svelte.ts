@@ -4,6 +4,7 @@ import type { UploadResult } from "../../../bridge/records";
 import type { PartMesh } from "../../../geometry/part-mesh";
 import { type FileRef, FileRefSchema, type OpenedFile } from "../../../protocol";
 import { message } from "../../data/formats";
+import { front } from "../../kit/told-elsewhere";
 import { live } from "../../server/live.svelte";
 import { library } from "../../server/transport";
 import { partOf } from "../../view3d/on-demand";
@@ -138,14 +139,23 @@ const fileRef = ({ size, ...file }: UploadResult) =>
 /** The files opened from outside, each in a tab of the window. */
 export class Opened {
   tabs = $state.raw<FileTab[]>([]);
-  /** The tab in front. */
-  shown = $state(HOME);
+  #shown = $state(HOME);
 
   constructor() {
+    front.tab = HOME;
     // A file may come in while the server is away.
     live.onConnected(() => {
       for (const tab of this.tabs) tab.readAgain();
     });
+  }
+
+  /** The tab in front. */
+  get shown(): string {
+    return this.#shown;
+  }
+  set shown(id: string) {
+    this.#shown = id;
+    front.tab = id;
   }
 
   /** Reads each file into a tab, which it may have already, and shows the last. */
