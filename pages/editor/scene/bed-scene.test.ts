@@ -93,6 +93,17 @@ test("a part that is dragged towards the horizon stays near the plates", async (
   expect(at.place("cube1")[1]).toBe(290);
 });
 
+test("a part stays in the hand while a plate that comes moves the others", async () => {
+  const plates = [plate("A", part("cube1", 100, 150)), plate("B"), plate("C")];
+  await open(...plates);
+  at.scene.setOpen("A");
+  const to = drag("cube1", 10, 0);
+  at.scene.setPlates([...plates, plate("D")]);
+  at.move(to);
+  at.release(to);
+  expect(told()).toEqual([{ id: "cube1", plate: "A", x: 110, y: 150, yaw: 0 }]);
+});
+
 const outside = "letting go outside the view";
 test.each(["pointercancel", "Escape", outside])(
   "%s ends a drag with the parts put back",

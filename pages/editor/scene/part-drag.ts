@@ -23,7 +23,6 @@ export class PartDrag implements Press {
   readonly #from: Vector3;
   /** Dragged parts slide level, at the height at which they are held. */
   readonly #plane: Plane;
-  readonly #reach: Box3;
   /** Where each part's low corner was in the view. */
   readonly #starts: Map<PartView, { x: number; y: number }>;
   #moved = false;
@@ -33,12 +32,6 @@ export class PartDrag implements Press {
     this.#told = told;
     this.#from = point;
     this.#plane = new Plane().setFromNormalAndCoplanarPoint(UP, point);
-    this.#reach = new Box3();
-    for (const { at, shape } of stage.slots) {
-      this.#reach.expandByPoint(new Vector3(at.x, at.y, 0));
-      this.#reach.expandByPoint(new Vector3(at.x + shape.width, at.y + shape.depth, 0));
-    }
-    this.#reach.expandByScalar(BESIDE).expandByPoint(point);
     this.#starts = new Map(
       parts.map((view) => {
         const { at } = view.slot;
@@ -60,7 +53,8 @@ export class PartDrag implements Press {
       // They show the parts where they were.
       this.#stage.supports.hideSlices(true);
     }
-    const { x, y } = at.clamp(this.#reach.min, this.#reach.max).sub(this.#from);
+    const { min, max } = this.#reach;
+    const { x, y } = at.clamp(min, max).sub(this.#from);
     for (const view of this.#present) {
       const start = this.#starts.get(view);
       if (start) this.#stage.carry(view, start.x + x, start.y + y);
@@ -87,6 +81,16 @@ export class PartDrag implements Press {
     if (!this.#moved) return;
     this.#stage.supports.hideSlices(false);
     this.#told.cancelled();
+  }
+
+  /** Plates may come, and move the others, while a part is dragged. */
+  get #reach(): Box3 {
+    const reach = new Box3();
+    for (const { at, shape } of this.#stage.slots) {
+      reach.expandByPoint(new Vector3(at.x, at.y, 0));
+      reach.expandByPoint(new Vector3(at.x + shape.width, at.y + shape.depth, 0));
+    }
+    return reach.expandByScalar(BESIDE).expandByPoint(this.#from);
   }
 
   /** Parts may leave the bed while they are dragged. */
