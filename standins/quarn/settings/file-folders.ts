@@ -2,6 +2,7 @@ import { readdirSync, realpathSync } from "node:fs";
 import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { ARRIVING, pathIn, SHA256, sha256 } from "../blobs";
+import { newId } from "../library/library";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -51,8 +52,9 @@ async function sync(path: string, access: "r" | "r+"): Promise<void> {
 /** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
 export async function moveChecked(from: string, to: string, hash: string): Promise<void> {
   const path = pathIn(to, hash);
-  const part = `${path}.part`;
-  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const part = join(to, ARRIVING, newId());
+  for (const folder of [dirname(path), dirname(part)])
+    await mkdir(folder, { recursive: true, mode: 0o700 });
   try {
     await copyFile(pathIn(from, hash), part);
     await sync(part, "r+");
@@ -64,7 +66,8 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
     await rm(part, { force: true });
     throw error;
   }
-  await rm(pathIn(from, hash));
+  // A move that this one follows may just have taken it along.
+  await rm(pathIn(from, hash), { force: true });
 }
 
 /** Removes a folder whose files have left, unless something else is in it. */
