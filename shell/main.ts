@@ -93,8 +93,12 @@ async function readKept() {
   return afterUpdate;
 }
 
-/** Everything starts here: first what people wait for, the window, and what its page asks at once. */
+/**
+ * Everything starts here: first what people wait for, the window, and what its page asks at once. Whoever
+ * ends the application meanwhile gets nothing more started.
+ */
 async function start(kept: ReturnType<typeof readKept>) {
+  if (isLeaving()) return;
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
   powerMonitor.on("resume", endRequests);
@@ -103,6 +107,7 @@ async function start(kept: ReturnType<typeof readKept>) {
   serveOperations();
   openToken();
   const afterUpdate = await kept;
+  if (isLeaving()) return;
   track("app_opened", { at_login: startedAtLogin() });
   makeMenu();
   void attempt("services", startServices);
@@ -111,6 +116,7 @@ async function start(kept: ReturnType<typeof readKept>) {
   followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
   // What the window does not need would hold it up: both are made in this one thread.
   await windowLoaded();
+  if (isLeaving()) return;
   await attempt("tray", makeTray);
   void attempt("registration", register);
   await attempt("onshape", startOnshape);

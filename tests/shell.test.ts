@@ -3,6 +3,7 @@ import { once } from "node:events";
 import {
   cpSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -172,6 +173,21 @@ test("it ends after its server program, and a start that comes meanwhile happens
   await page.evaluate(() => window.quarn.quit());
   await vi.waitFor(() => expect(existsSync(join(data, "running.json"))).toBe(false));
   expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
+});
+
+test("whoever ends it while it starts has no server program started anew", async () => {
+  const program = copyTo(folder);
+  const starts = join(folder, "starts");
+  const quarn = join(folder, "resources/bin/quarn");
+  writeFileSync(quarn, `#!/bin/sh\necho "$1" >> "${starts}"\nexec sleep 60`);
+  const data = join(folder, "data");
+  mkdirSync(data);
+  writeFileSync(join(data, "config.json"), "{}\n");
+  const started = spawn(process.execPath, [program, "--headless", "--data", data]);
+  await vi.waitFor(() => expect(existsSync(starts)).toBe(true));
+  started.kill("SIGTERM");
+  await once(started, "exit");
+  expect(readFileSync(starts, "utf8")).toBe("host\n");
 });
 
 test("an update waits for the server program, and saves a name that somebody left half typed", async () => {
