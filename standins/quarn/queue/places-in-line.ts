@@ -1,7 +1,8 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../../protocol";
+import { driveAwayOf } from "../library/reading";
 import type { Quarn } from "../quarn";
-import { isMeantFor, obstacleOf, whyNone } from "./can-print";
+import { isMeantFor, isSliced, obstacleOf, whyNone } from "./can-print";
 import { queued } from "./order";
 
 const isBusy = (quarn: Quarn, { id }: Printer) => Boolean(quarn.machines.get(id)?.run);
@@ -35,6 +36,8 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const full = isNext ? [] : idle.filter(({ plateClear }) => !plateClear);
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
+  const drive = able.length && !isSliced(bed) ? driveAwayOf(quarn, bed.items) : "";
+  if (drive) return { lines, waitingOnCodes, waiting: `${drive} is not connected` };
   return { lines, waitingOnCodes, waiting: able.length ? plates : whyNone(chosen, bed) };
 }
 

@@ -133,7 +133,8 @@ test("a printer is not kept for a bed that waits for a drive", async () => {
   await client(QueueService).enqueue({ bedIds: ["away", "bed"] });
   await vi.advanceTimersByTimeAsync(2000);
   const [racks, hooks] = quarn.jobs.list();
-  expect([racks?.state, hooks?.printerId]).toEqual([JobState.QUEUED, idOf("Rowan")]);
+  expect(racks).toMatchObject({ state: JobState.QUEUED, waiting: "Stick is not connected" });
+  expect(hooks?.printerId).toBe(idOf("Rowan"));
 });
 
 test("a plate is what it was, until a person or a print changes it", async () => {
