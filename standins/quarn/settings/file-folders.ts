@@ -1,4 +1,4 @@
-import { readdirSync, realpathSync } from "node:fs";
+import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { ARRIVING, pathIn, SHA256, sha256 } from "../blobs";
@@ -44,6 +44,21 @@ export function isWithin(folder: string, place: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
+/** Says beside files whose they are: which quarn's, and in what place that has them. */
+const OWNER = "owner.json";
+
+export function claim(place: string, id: string): void {
+  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600 });
+}
+
+export function ownerOf(place: string): { id?: unknown; place?: unknown } {
+  try {
+    return Object(JSON.parse(readFileSync(join(place, OWNER), "utf8")));
+  } catch {
+    return {};
+  }
+}
+
 async function sync(path: string, access: "r" | "r+"): Promise<void> {
   const opened = await open(path, access);
   await opened.sync().finally(() => opened.close());
@@ -73,5 +88,6 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
 /** Removes a folder whose files have left, unless something else is in it. */
 export async function removeEmpty(folder: string): Promise<void> {
   for (const own of [ARRIVING, ...groupsIn(folder)]) await rmdir(join(folder, own)).catch(() => {});
+  await rm(join(folder, OWNER), { force: true }).catch(() => {});
   await rmdir(folder).catch(() => {});
 }

@@ -132,3 +132,20 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   expect(again.quarn.blobs.path(last)).toContain(drive);
   expect(existsSync(half)).toBe(false);
 });
+
+test("a drive that comes back under another name is known by its files once a person names it", async () => {
+  const { quarn, client, folder } = await testQuarn();
+  quarn.clock.speed = 1000;
+  const settings = client(SettingsService);
+  const [drive, again] = [join(folder, "drive"), join(folder, "drive 1")];
+  mkdirSync(drive);
+  const early = await quarn.blobs.put(Buffer.from("early"));
+  await settings.moveStorage({ folder: drive });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  renameSync(drive, again);
+  const late = await quarn.blobs.put(Buffer.from("late"));
+  await settings.moveStorage({ folder: again });
+  await vi.waitFor(() => expect(quarn.blobs.path(late)).toContain(again), 5000);
+  expect([quarn.blobs.missing(early), quarn.blobs.away]).toEqual(["", undefined]);
+  expect(quarn.blobs.path(early)).toContain(again);
+});

@@ -5,7 +5,15 @@ import { driveOf } from "../blobs";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
-import { filesIn, isWithin, moveChecked, removeEmpty, samePlace } from "./file-folders";
+import {
+  claim,
+  filesIn,
+  isWithin,
+  moveChecked,
+  ownerOf,
+  removeEmpty,
+  samePlace,
+} from "./file-folders";
 import { usesOf } from "./storage-uses";
 
 const INSIDE = "quarn files";
@@ -95,7 +103,10 @@ class Storage {
     if (folder && blobs.places.some((place) => isWithin(folder, place)))
       throw refusal("quarn keeps its files in that folder already. Choose one outside it.");
     const to = folder ? this.#placeIn(folder) : this.#own;
-    if (to === blobs.folder) return;
+    if (to === blobs.folder) {
+      this.#driveChanged();
+      return;
+    }
     // A move that is under way turns to the new folder, from wherever its files are by now.
     const others = [...new Set([...blobs.others, blobs.folder])].filter((other) => other !== to);
     this.#keep(to, others);
@@ -108,12 +119,19 @@ class Storage {
     const inside = join(folder, INSIDE);
     const known = blobs.places.find((place) => samePlace(place, inside));
     if (known) return known;
-    const place = existsSync(inside) ? join(inside, identity.id) : inside;
+    const own = join(inside, identity.id);
+    const ours = [inside, own].find((place) => ownerOf(place).id === identity.id);
+    const place = ours ?? (existsSync(inside) ? own : inside);
+    const { place: before } = ownerOf(place);
     try {
       mkdirSync(place, { recursive: true, mode: 0o700 });
+      claim(place, identity.id);
     } catch {
       throw refusal(`quarn cannot write in ${folder}`);
     }
+    // Its drive may be connected under another name than before.
+    const now = (one: string) => (one === before && !existsSync(one) ? place : one);
+    if (ours) this.#keep(now(blobs.folder), [...new Set(blobs.others.map(now))]);
     return place;
   }
 
