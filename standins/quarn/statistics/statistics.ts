@@ -143,7 +143,7 @@ function statsOf(
     canceled: count(JobState.CANCELED, list),
   });
   const endedByDay = spans.map((): Job[] => []);
-  for (const job of ended) endedByDay[dayAt(spans, Number(job.endedAt))]?.push(job);
+  for (const job of ended) endedByDay[indexAt(spans, Number(job.endedAt))]?.push(job);
   const late = lines.filter(({ at }) => shares(Number(at), period));
   const signals = late
     .filter(({ kind }) => kind === "reading")
@@ -172,12 +172,12 @@ function statsOf(
   });
 }
 
-/** The last day that begins by `at`, or the first. */
-function dayAt(days: readonly Span[], at: number): number {
-  let [low, high] = [0, days.length - 1];
+/** The last of these that begins by `at`, or the first. */
+function indexAt(spans: readonly Span[], at: number): number {
+  let [low, high] = [0, spans.length - 1];
   while (low < high) {
     const middle = Math.ceil((low + high) / 2);
-    if ((days[middle]?.from ?? 0) <= at) low = middle;
+    if ((spans[middle]?.from ?? 0) <= at) low = middle;
     else high = middle - 1;
   }
   return low;
@@ -187,7 +187,7 @@ function dayAt(days: readonly Span[], at: number): number {
 function byDay(spans: readonly Span[], days: readonly Span[]): number[] {
   const sums = new Array<number>(days.length).fill(0);
   for (const span of spans) {
-    for (let i = dayAt(days, span.from); i < days.length; i++) {
+    for (let i = indexAt(days, span.from); i < days.length; i++) {
       const day = days[i] as Span;
       if (day.from >= span.to) break;
       sums[i] = (sums[i] ?? 0) + shared(day, span);
@@ -213,17 +213,17 @@ function stretches(
 
 /** What of these spans lies in none of the others. */
 function without(spans: readonly Span[], others: readonly Span[]): Span[] {
+  const taken = others.filter(({ from, to }) => from < to).sort((a, b) => a.from - b.from);
   return spans.flatMap((span) => {
-    let rest = [span];
-    for (const { from, to } of others) {
-      if (to <= span.from || from >= span.to) continue;
-      rest = rest.flatMap((one) => [
-        { from: one.from, to: Math.min(one.to, from) },
-        { from: Math.max(one.from, to), to: one.to },
-      ]);
-      rest = rest.filter((one) => one.from < one.to);
+    const left: Span[] = [];
+    let from = span.from;
+    for (let i = indexAt(taken, from); i < taken.length; i++) {
+      const other = taken[i] as Span;
+      if (other.from >= span.to) break;
+      if (other.from > from) left.push({ from, to: other.from });
+      from = Math.max(from, other.to);
     }
-    return rest;
+    return from < span.to ? [...left, { from, to: span.to }] : left;
   });
 }
 
