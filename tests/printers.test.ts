@@ -105,7 +105,11 @@ test("a printer is renamed, marked broken and mended, and removed", async () => 
   await app.refuse("PrinterService.RemovePrinter", "it is being updated");
   await remove();
   await says("it is being updated");
+  // Once it is under way nobody can ask for it again, and be told that there is no such printer.
+  await app.hold("PrinterService.RemovePrinter");
   await remove();
+  expect(await button("Remove printer…").isDisabled()).toBe(true);
+  await app.release();
   await card("Cedar").waitFor();
   expect(await card("Willow").count()).toBe(0);
 });
