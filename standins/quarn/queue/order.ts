@@ -22,7 +22,10 @@ export function place(quarn: Quarn, jobs: Job[], before = ""): void {
   const ids = jobs.map(({ id }) => id);
   const moved = new Set(ids);
   const now = order.value.filter((id) => !moved.has(id));
-  // What it was to stand before may just have started or been taken off: its place is still known.
-  now.splice(before ? Math.max(0, now.indexOf(before)) : now.length, 0, ...ids);
+  const at = before ? now.indexOf(before) : now.length;
+  // Nobody knows where one stood that was taken off a while ago: they stay in their own places.
+  if (at < 0 && !quarn.jobs.has(before)) return;
+  // One that has just started or been taken off still has its place; one that prints was the first.
+  now.splice(Math.max(0, at), 0, ...ids);
   order.value = now.filter((id) => PLACED.has(quarn.jobs.get(id)?.state));
 }

@@ -249,8 +249,11 @@ test("a print stands where it was dropped, also when the one after it has just g
   await queue.enqueue({ bedIds: ids });
   const [, , third, last] = (await queue.listQueue({})).jobs;
   await queue.cancelJob({ jobId: third?.id });
-  await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
-  expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
+  // The second time nobody knows any more where that was.
+  for (const _ of [1, 2]) {
+    await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
+    expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
+  }
 });
 
 test("a clock that is set back takes nothing off a print", async () => {
