@@ -46,7 +46,10 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
 
   await button("Stop").click();
   const question = app.window.getByRole("dialog", { name: "Stop the print on Alder?" });
+  await app.hold("PrinterService.ControlPrint");
   await question.getByRole("button", { name: "Stop", exact: true }).click();
+  expect(await button("Stop").isDisabled()).toBe(true);
+  await app.release();
   await says("Not printing");
 });
 
