@@ -7,7 +7,7 @@ const DRAG_PX = 3;
 export interface Press {
   /** It has the pointer for itself; otherwise the camera may move with it. */
   takes: boolean;
-  /** PointerUses of moves once it is a drag. */
+  /** Told of moves once it is a drag. */
   move?(event: PointerEvent): void;
   end(event: PointerEvent, clicked: boolean): void;
   /** Ends without having done anything. */
