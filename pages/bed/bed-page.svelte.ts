@@ -124,6 +124,10 @@ export class BedPage {
     });
     $effect(() => (asked.active ? watchClock() : undefined));
     $effect(() => this.editor?.queueView.followQueue());
+    $effect(() => {
+      void this.editor?.queueView.hidden;
+      untrack(() => this.editor?.selection.forget());
+    });
     readAgain(() => this.editor?.document);
   }
 

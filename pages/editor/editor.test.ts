@@ -201,6 +201,22 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   expect(queue.asked).toHaveLength(2);
 });
 
+test("a plate that leaves the queue is no longer open in its view, and parts on it get their places", async () => {
+  const queue = new FakeQueue("A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  editor.selection.chosen = ["a", "b"];
+  // Its print has begun.
+  queue.jobs = queue.jobs.filter(({ bedId }) => bedId !== "A");
+  await live.refreshQueue();
+  editor.selection.forget();
+  expect([document.id, editor.selection.chosen]).toEqual(["B", ["b"]]);
+  server.change("set", plates("A:a0 c B:b0"));
+  await document.load();
+  expect([editor.layouts.problem, document.itemOf("c")?.placement]).toMatchObject(["", {}]);
+});
+
 test("what an edit takes out of the queue, undo brings back to its end", async () => {
   const queue = new FakeQueue("A", "B");
   queue.add(["B"], true);

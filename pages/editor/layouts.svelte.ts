@@ -251,8 +251,9 @@ export class Layouts {
   ): Promise<Bed[]> {
     const group = plates.find((plate) => plate.id === id)?.groupId;
     const { arranging, hidden } = this.#queueView;
+    const isInQueue = arranging && !hidden.has(id);
     const set = plates.filter((plate) =>
-      arranging ? !hidden.has(plate.id) : plate.groupId === group,
+      isInQueue ? !hidden.has(plate.id) : plate.groupId === group,
     );
     const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
     return this.#withLayout(plates, pool, await layer(pool));

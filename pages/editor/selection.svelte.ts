@@ -86,13 +86,19 @@ export class Selection {
     this.picked = plates.map(({ id }) => id);
   }
 
-  /** Drops plates and parts that are no longer there. */
+  /** Drops plates and parts that are no longer there, or have left the queue while that is shown. */
   forget(): void {
     const document = this.#document;
-    const there = this.chosen.length > 0 ? document.itemsOf(this.chosen).map(({ id }) => id) : [];
-    if (there.length < this.chosen.length) this.chosen = there;
-    if (this.picked.every((id) => document.holds(id))) return;
-    const picked = this.picked.filter((id) => document.holds(id));
+    const { shown, hidden } = this.#queueView;
+    if (hidden.has(document.id) && shown[0]) document.open(shown[0].id);
+    if (this.chosen.length > 0) {
+      const there = new Set(shown.flatMap(({ items }) => items.map(({ id }) => id)));
+      if (!this.chosen.every((id) => there.has(id)))
+        this.chosen = this.chosen.filter((id) => there.has(id));
+    }
+    const isThere = (id: string) => document.holds(id) && !hidden.has(id);
+    if (this.picked.every(isThere)) return;
+    const picked = this.picked.filter(isThere);
     this.picked = picked.length > 1 ? picked : [];
   }
 }
