@@ -225,6 +225,8 @@ test("two people edit the same plates, whatever the server does", async () => {
   const { bed } = await server.client().createBed({});
   pace.wait = () => wait(random(4) ? 0 : random(800));
   const people = [1, 2].map(() => new Person(bed?.id ?? ""));
+  // One of them arranges the queue.
+  for (const { editor } of people.slice(1)) editor.queueView.arranging = true;
   const read = () => Promise.all(people.map((person) => person.document.load()));
   await until(read());
   server.faults.on = true;
