@@ -63,11 +63,12 @@ class Tasks {
   ): Promise<T> {
     const { id } = this.put({ ...init, state: TaskState.RUNNING });
     const expected = Number(init.expectedMs ?? 0);
-    const began = this.#quarn.clock.now();
+    // By a clock that nobody sets.
+    const began = performance.now();
     const tell = () => {
       const task = this.#tasks.get(id);
       if (!task) return;
-      const elapsed = this.#quarn.clock.now() - began;
+      const elapsed = Math.round(performance.now() - began);
       const now = clone(TaskSchema, task);
       now.elapsedMs = BigInt(elapsed);
       if (expected > 0) now.progress = Math.min(0.95, elapsed / expected);
