@@ -41,19 +41,22 @@ export interface Asked {
 /** The scene of a bed document: it shows the document's plates, and what is done there is done to them. */
 export class PlatesInView {
   hint = $state.raw<SceneHint>();
-  labels = $state.raw<PlateLabel[]>([]);
   /** Why nothing can be drawn. */
   problem = $state("");
   /** The brush's radius in mm. */
   brush = $state(3);
   scene = $state.raw<BedScene>();
   readonly #asked: Asked;
+  /** Of the plates that are drawn. */
+  #labels = $state.raw<PlateLabel[]>([]);
 
   readonly plates: Bed[] = $derived.by(() => {
     const { document, queueView } = this.#asked.editor;
     const { arranging, shown } = queueView;
     return platesShown.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
   });
+  /** While there are no plates, those before are drawn, bare, and are none to tell of. */
+  readonly labels = $derived.by(() => (this.plates.length > 0 ? this.#labels : []));
   /** By plate, while supports are shown: where those are from. */
   readonly sources: ReadonlyMap<string, SupportSource> = $derived.by(() => {
     const { editor, supports } = this.#asked;
@@ -198,7 +201,7 @@ export class PlatesInView {
       },
       plate: (id) => asked.onplate?.(id),
       labels: (labels) => {
-        this.labels = labels;
+        this.#labels = labels;
       },
       check,
       problems: (problems) => asked.onproblems?.(problems),
