@@ -9,7 +9,7 @@ interface PrinterRecord {
   name: string;
   buildPlate?: { name: string; sideName: string };
   plateChanger?: { kindId: string; settings?: { key: string; values?: string[] }[] };
-  trays: { filament: string; colorName: string }[];
+  trays: { filament: string; color: string; colorName: string }[];
   plateClear?: boolean;
   current?: { jobId: string };
 }
@@ -134,21 +134,39 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   expect((await printer("Cedar")).trays[2]).toMatchObject(now);
 
   // Nobody has to wait for a printer that does not answer, nor misses what it says in the end.
-  const leaveAsking = async () => {
+  const ask = async (color: string) => {
     await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
     await sheet.getByRole("button", { name: "Color" }).click();
-    await window.keyboard.type("charcoal");
+    await window.keyboard.type(color);
     await window.keyboard.press("Enter");
-    await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
     await set.click();
+  };
+  const askAndLeave = async () => {
+    await ask("charcoal");
     await sheet.getByRole("button", { name: "Waiting for the printer…" }).waitFor();
     await window.keyboard.press("Escape");
     await sheet.waitFor({ state: "detached" });
   };
-  await leaveAsking();
+  await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
+  await askAndLeave();
   await app.release();
   await window.getByText("The filament was not set: Cedar says nothing").waitFor();
-  await leaveAsking();
+
+  // Whatever is asked for next comes after it.
+  const { color } = (await printer("Cedar")).trays[2] ?? {};
+  await app.simulation({ calls: "PrinterService.SetTray" });
+  await app.hold("PrinterService.SetTray");
+  await askAndLeave();
+  await ask("ivory");
+  await app.release();
+  await sheet.waitFor({ state: "detached" });
+  const { calls } = await app.simulation<{ calls: { request: { color: string } }[] }>({
+    calls: "PrinterService.SetTray",
+  });
+  expect([calls.length, calls.at(-1)?.request.color]).toEqual([2, color]);
+
+  await app.refuse("PrinterService.SetTray", "Cedar says nothing", "held");
+  await askAndLeave();
   await app.go("/queue");
   await app.release();
   await window.getByText("The filament was not set: Cedar says nothing").waitFor();
