@@ -21,6 +21,11 @@ import { checkTexts } from "./text-limits";
 const HOLD_MS = 25_000;
 /** Those who ask give up after three minutes; a computer may have slept in between. */
 const KEEP_ANSWERS_MS = 24 * 3_600_000;
+const FORGET_EVERY_MS = 10 * 60_000;
+/** In letters: whole beds are answered at each edit. Of answers so long the newest are kept, up to so many. */
+const LONG = 10_000;
+const MOST_LONG = 32_000_000;
+
 const CALLS_KEPT = 500;
 
 const SERVICES = FEATURES.flatMap(({ services }) => services);
@@ -73,7 +78,7 @@ class KeptAnswers {
       "answers",
       plain<{ id: string; at: number; answer: string }>(),
     );
-    quarn.every(3_600_000, () => this.#forgetOld());
+    quarn.every(FORGET_EVERY_MS, () => this.#forgetOld());
     this.#forgetOld();
   }
 
@@ -117,7 +122,13 @@ class KeptAnswers {
   }
 
   #forgetOld(): void {
-    const old = this.#answers.list().filter(({ at }) => at < Date.now() - KEEP_ANSWERS_MS);
+    let room = MOST_LONG;
+    const newestFirst = this.#answers.list().reverse();
+    const old = newestFirst.filter(({ at, answer }) => {
+      const isLong = answer.length > LONG;
+      if (isLong) room -= answer.length;
+      return (isLong && room < 0) || at < Date.now() - KEEP_ANSWERS_MS;
+    });
     this.#quarn.change(() => {
       for (const { id } of old) this.#answers.delete(id);
     });
