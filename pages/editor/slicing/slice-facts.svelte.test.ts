@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { create } from "@bufbuild/protobuf";
-import { expect, test, vi } from "vitest";
-import { BedSchema, SliceService } from "../../../protocol";
+import { create, toBinary } from "@bufbuild/protobuf";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { BedSchema, ReviewGeometrySchema, SliceService } from "../../../protocol";
 import { serve } from "../../server/fake-server";
 import { SliceFacts } from "./slice-facts.svelte";
 
@@ -20,4 +20,22 @@ test("what is known of a slice goes with the last bed that has it", async () => 
   expect(await want("a", "2")).toEqual(["1", "2"]);
   expect(await want("copy of a", "3")).toEqual(["2", "3"]);
   expect([...facts.drawings.keys()]).toEqual(["2", "3"]);
+});
+
+test("the drawing of a slice is read again after the connection dropped", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  serve(({ service }) => service(SliceService, { getSlice: () => ({}) }));
+  const { fetch } = globalThis;
+  const drawing = toBinary(ReviewGeometrySchema, create(ReviewGeometrySchema, { supports: [{}] }));
+  let tries = 0;
+  vi.stubGlobal("fetch", async (address: string, request: RequestInit) => {
+    if (!address.includes("blobs")) return fetch(address, request);
+    return new Response(drawing as BodyInit, { status: ++tries === 1 ? 503 : 200 });
+  });
+  const facts = new SliceFacts();
+  const summary = { review: { geometrySha256: "d".repeat(64) } };
+  facts.want(create(BedSchema, { id: "a", sliceId: "1", summary }));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(facts.drawings.get("1")?.supports).toHaveLength(1);
 });

@@ -2,6 +2,8 @@ import { type Bed, type ReviewGeometry, SliceState } from "../../../protocol";
 import { slices } from "../../server/transport";
 import { geometryOf } from "../../view3d/supports/review";
 
+const RETRY_MS = 5000;
+
 /** The bed's slice was made of the bed as it is; `settled` is whether all that was done to it is saved. */
 export function sliceCurrent(bed: Bed, settled: boolean): boolean {
   return settled && !bed.stale && bed.sliceState === SliceState.READY && bed.sliceId !== "";
@@ -37,12 +39,13 @@ export class SliceFacts {
     this.finished = without(this.finished, id);
   }
 
+  /** Tried until it was read: whoever shows the bed says meanwhile that it is. */
   async #draw(id: string, sha256: string): Promise<void> {
     try {
       const drawing = sha256 ? await geometryOf(sha256) : undefined;
       if (this.#asked.has(id)) this.drawings = new Map(this.drawings).set(id, drawing);
     } catch {
-      this.#asked.delete(id);
+      setTimeout(() => this.#asked.has(id) && this.#draw(id, sha256), RETRY_MS);
     }
   }
 
