@@ -160,12 +160,13 @@ export class Blobs {
   async #place(hash: string, fill: (path: string) => Promise<unknown>): Promise<void> {
     const path = this.path(hash);
     const arriving = join(dirname(dirname(path)), ARRIVING);
-    for (const folder of [dirname(path), arriving])
-      await mkdir(folder, { recursive: true, mode: 0o700 });
+    await mkdir(arriving, { recursive: true, mode: 0o700 });
     const part = join(arriving, randomBytes(8).toString("hex"));
     let isPlaced = false;
     try {
       if ((await fill(part)) === false) return;
+      // Only now: folders that the files have left are removed.
+      await mkdir(dirname(path), { recursive: true, mode: 0o700 });
       await rename(part, path);
       isPlaced = true;
       // The files may have moved to another folder meanwhile.

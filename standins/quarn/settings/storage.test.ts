@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { PassThrough } from "node:stream";
 import { expect, test, vi } from "vitest";
 import { SettingsService, SliceState, TaskService } from "../../../protocol";
 import { setsOf } from "../beds/sets";
@@ -131,6 +132,22 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   await vi.waitFor(() => expect(again.quarn.blobs.others).toEqual([]), 5000);
   expect(again.quarn.blobs.path(last)).toContain(drive);
   expect(existsSync(half)).toBe(false);
+});
+
+test("a file that is still coming while the others move arrives", async () => {
+  const { quarn, client, folder } = await testQuarn();
+  quarn.clock.speed = 1000;
+  const drive = join(folder, "drive");
+  mkdirSync(drive);
+  const bytes = Buffer.from("a long one");
+  const sent = new PassThrough();
+  const received = quarn.blobs.receive(sha256(bytes), sent);
+  sent.write(bytes.subarray(0, 4));
+  await client(SettingsService).moveStorage({ folder: drive });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  sent.end(bytes.subarray(4));
+  expect(await received).toBe(true);
+  expect(await quarn.blobs.read(sha256(bytes))).toEqual(bytes);
 });
 
 test("a drive that comes back under another name is known by its files once a person names it", async () => {
