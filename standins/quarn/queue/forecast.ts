@@ -8,6 +8,7 @@ import {
   type Printer,
   SliceState,
 } from "../../../protocol";
+import { driveAwayOf } from "../library/reading";
 import { changerOf } from "../printers/changers";
 import { blockingCodes } from "../printers/faults";
 import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
@@ -88,6 +89,12 @@ export function forecast(quarn: Quarn): ForecastPlan {
     const bed = quarn.beds.get(bedId);
     if (!bed) continue;
     const able = new Set(takers(quarn, bed).map(({ id }) => id));
+    // It may stay away for days, and printers go on with what follows.
+    const drive = able.size > 0 && !isSliced(bed) ? driveAwayOf(quarn, bed.items) : "";
+    if (drive) {
+      waiting.push({ jobId, bedId, name, why: `${drive} is not connected` });
+      continue;
+    }
     const lane = lanes
       .filter(({ printer }) => able.has(printer.id))
       .reduce<Lane | undefined>(

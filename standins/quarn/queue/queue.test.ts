@@ -130,10 +130,15 @@ test("a printer is not kept for a bed that waits for a drive", async () => {
   const items = [{ id: "part", name: "Rack", previewSha256: "0".repeat(64) }];
   bedOf(quarn, { id: "away", title: "Racks", items, stale: true, sliceState: SliceState.PENDING });
   bedOf(quarn, {}, "A1");
-  await client(QueueService).enqueue({ bedIds: ["away", "bed"] });
+  const queue = client(QueueService);
+  await queue.enqueue({ bedIds: ["away", "bed"] });
+  const why = "Stick is not connected";
+  const { lanes, waiting } = await queue.forecast({});
+  expect(lanes[0]?.prints).toMatchObject([{ name: "Hooks", startsAt: BigInt(Date.now()) }]);
+  expect(waiting).toMatchObject([{ name: "Racks", why }]);
   await vi.advanceTimersByTimeAsync(2000);
   const [racks, hooks] = quarn.jobs.list();
-  expect(racks).toMatchObject({ state: JobState.QUEUED, waiting: "Stick is not connected" });
+  expect(racks).toMatchObject({ state: JobState.QUEUED, waiting: why });
   expect(hooks?.printerId).toBe(idOf("Rowan"));
 });
 
