@@ -8,14 +8,13 @@ import {
   type Printer,
   SliceState,
 } from "../../../protocol";
-import { driveAwayOf } from "../library/reading";
 import { changerOf } from "../printers/changers";
 import { blockingCodes } from "../printers/faults";
 import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { isSliced, summaryFor, whyNone } from "./can-print";
+import { isSliced, summaryFor } from "./can-print";
 import { queued } from "./order";
-import { chosenFor, takers } from "./places-in-line";
+import { takers, whyNoTaker } from "./places-in-line";
 
 interface Lane {
   printer: Printer;
@@ -89,12 +88,6 @@ export function forecast(quarn: Quarn): ForecastPlan {
     const bed = quarn.beds.get(bedId);
     if (!bed) continue;
     const able = new Set(takers(quarn, bed).map(({ id }) => id));
-    // It may stay away for days, and printers go on with what follows.
-    const drive = able.size > 0 && !isSliced(bed) ? driveAwayOf(quarn, bed.items) : "";
-    if (drive) {
-      waiting.push({ jobId, bedId, name, why: `${drive} is not connected` });
-      continue;
-    }
     const lane = lanes
       .filter(({ printer }) => able.has(printer.id))
       .reduce<Lane | undefined>(
@@ -102,7 +95,7 @@ export function forecast(quarn: Quarn): ForecastPlan {
         undefined,
       );
     if (!lane) {
-      waiting.push({ jobId, bedId, name, why: whyNone(chosenFor(quarn, bed), bed) });
+      waiting.push({ jobId, bedId, name, why: whyNoTaker(quarn, bed) });
       continue;
     }
     const slicing = !isSliced(bed) && bed.sliceState !== SliceState.FAILED;

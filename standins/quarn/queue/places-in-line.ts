@@ -11,11 +11,21 @@ const isBusy = (quarn: Quarn, { id }: Printer) => Boolean(quarn.machines.get(id)
 export const chosenFor = (quarn: Quarn, { target }: Pick<Bed, "target">): Printer[] =>
   target ? quarn.printers.list().filter((printer) => isMeantFor(target, printer)) : [];
 
+/** The drive without which a bed cannot be sliced; it may stay away for days. */
+const driveFor = (quarn: Quarn, bed: Bed): string =>
+  isSliced(bed) || bed.sliceState === SliceState.FAILED ? "" : driveAwayOf(quarn, bed.items);
+
 /** Those of them that would print it. */
 export const takers = (quarn: Quarn, bed: Bed): Printer[] =>
-  bed.sliceState === SliceState.FAILED || bed.items.length === 0
+  bed.sliceState === SliceState.FAILED || bed.items.length === 0 || driveFor(quarn, bed)
     ? []
     : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
+
+/** Why none of them would, in a sentence. */
+export function whyNoTaker(quarn: Quarn, bed: Bed): string {
+  const drive = driveFor(quarn, bed);
+  return drive ? `${drive} is not connected` : whyNone(chosenFor(quarn, bed), bed);
+}
 
 type Standing = Pick<Job, "lines" | "waiting" | "waitingOnCodes">;
 
@@ -36,9 +46,7 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const full = isNext ? [] : idle.filter(({ plateClear }) => !plateClear);
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
-  const drive = able.length && !isSliced(bed) ? driveAwayOf(quarn, bed.items) : "";
-  if (drive) return { lines, waitingOnCodes, waiting: `${drive} is not connected` };
-  return { lines, waitingOnCodes, waiting: able.length ? plates : whyNone(chosen, bed) };
+  return { lines, waitingOnCodes, waiting: able.length ? plates : whyNoTaker(quarn, bed) };
 }
 
 const NOWHERE: Standing = { lines: [], waiting: "", waitingOnCodes: [] };

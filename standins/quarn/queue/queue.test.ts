@@ -136,6 +136,8 @@ test("a printer is not kept for a bed that waits for a drive", async () => {
   const { lanes, waiting } = await queue.forecast({});
   expect(lanes[0]?.prints).toMatchObject([{ name: "Hooks", startsAt: BigInt(Date.now()) }]);
   expect(waiting).toMatchObject([{ name: "Racks", why }]);
+  const { jobs } = await queue.listQueue({});
+  expect(jobs.map(({ lines }) => lines.map(({ place }) => place))).toEqual([[], [1]]);
   await vi.advanceTimersByTimeAsync(2000);
   const [racks, hooks] = quarn.jobs.list();
   expect(racks).toMatchObject({ state: JobState.QUEUED, waiting: why });

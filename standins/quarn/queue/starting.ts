@@ -1,6 +1,5 @@
 import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../../protocol";
 import { turnedBox } from "../beds/turned-box";
-import { driveAwayOf } from "../library/reading";
 import { changerOf } from "../printers/changers";
 import { begin } from "../printers/prints";
 import type { Quarn } from "../quarn";
@@ -49,9 +48,8 @@ export function startReady(quarn: Quarn): void {
     const bed = quarn.beds.get(job.bedId);
     if (!bed) continue;
     const free = takers(quarn, bed).find((one) => isFree(quarn, one) && !kept.has(one.id));
-    // It is sliced in a moment; what comes after it would have the printer for hours. A drive that is
-    // not connected may stay away for days.
-    if (free && !isSliced(bed) && !driveAwayOf(quarn, bed.items)) kept.add(free.id);
+    // It is sliced in a moment; what comes after it would have the printer for hours.
+    if (free && !isSliced(bed)) kept.add(free.id);
     const slice = free && isSliced(bed) && summaryFor(bed, free.model);
     if (!slice) continue;
     quarn.change(() => {
