@@ -22,6 +22,8 @@ export class Router {
   index = $state(0);
   /** When a route was last asked for, on the page's monotonic clock. */
   asked = 0;
+  /** How often another route was gone to, also back or forward. */
+  visits = 0;
 
   path = $derived(this.#entry.path);
   parts = $derived((this.path.split("?")[0] ?? "").split("/").filter(Boolean));
@@ -46,6 +48,7 @@ export class Router {
     this.keep();
     this.stack = [...this.stack.slice(0, this.index + 1), entryFor(path)];
     this.index++;
+    this.visits++;
   }
 
   /** Puts a path in the place of the one shown, without a step back to it. */
@@ -63,12 +66,14 @@ export class Router {
     if (!this.canBack) return;
     this.keep();
     this.index--;
+    this.visits++;
   }
 
   forward(): void {
     if (!this.canForward) return;
     this.keep();
     this.index++;
+    this.visits++;
   }
 
   /**

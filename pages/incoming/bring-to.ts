@@ -1,5 +1,5 @@
 import { refusedHere } from "../kit/floating/refused-here";
-import { toldElsewhere } from "../kit/told-elsewhere";
+import { pageShown } from "../kit/told-elsewhere";
 import { SomeFailed } from "./bringing.svelte";
 import type { PartsTarget } from "./parts-target";
 
@@ -9,11 +9,12 @@ export const showsFailed = (to: PartsTarget, failure: unknown): failure is SomeF
 
 /** Brings parts to a target, and says why some failed unless that is seen there. Tells whether all came. */
 export async function bringTo(to: PartsTarget, bring: () => Promise<unknown>): Promise<boolean> {
+  const from = pageShown();
   try {
-    await toldElsewhere(bring);
+    await bring();
     return true;
   } catch (failure) {
-    if (!showsFailed(to, failure)) refusedHere(failure);
+    if (pageShown() !== from || !showsFailed(to, failure)) refusedHere(failure);
     return false;
   }
 }

@@ -16,5 +16,12 @@ test("a late failure is told on the page where the person is by then, and only t
   expect(await said(() => router.replace("/history?printer=p"))).toBeUndefined();
   expect(await said(() => router.go("/printers"))).toBe("Pots.mp4: The disk is full");
   dismiss();
+  // The same page is built anew for who comes back to it.
+  const leaveAndReturn = () => {
+    router.go("/queue");
+    router.back();
+  };
+  expect(await said(leaveAndReturn)).toBe("Pots.mp4: The disk is full");
+  dismiss();
   expect(await said(() => (front.tab = "a file"))).toBe("Pots.mp4: The disk is full");
 });

@@ -7,16 +7,19 @@ export const front = { tab: "" };
 /** The page that the person looks at, whatever it is asked to show. */
 export const pageShown = () => `${front.tab}:${router.parts.join("/")}`;
 
+/** The same, and which time it is looked at: it is built anew for who comes back to it. */
+const visit = () => `${pageShown()} ${router.visits}`;
+
 /**
- * Does what may take long. Should it fail once the person has gone to another page, that is said
- * there: the page that would say why is gone. `what` failed, where the reason alone would not tell.
+ * Does what may take long. Should it fail once the person has left the page, that is said where they
+ * are: what would say why is gone. `what` failed, where the reason alone would not tell.
  */
 export async function toldElsewhere<T>(work: () => Promise<T>, what = ""): Promise<T> {
-  const from = pageShown();
+  const from = visit();
   try {
     return await work();
   } catch (failure) {
-    if (pageShown() !== from) refusedHere(failure, what);
+    if (visit() !== from) refusedHere(failure, what);
     throw failure;
   }
 }

@@ -5,7 +5,8 @@ import { showsFailed } from "../../incoming/bring-to";
 import { Cancelled, SomeFailed } from "../../incoming/bringing.svelte";
 import type { PartsTarget } from "../../incoming/parts-target";
 import { Command } from "../../kit/command.svelte";
-import { toldElsewhere } from "../../kit/told-elsewhere";
+import { refusedHere } from "../../kit/floating/refused-here";
+import { pageShown } from "../../kit/told-elsewhere";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
 import type { OnshapeBrowser } from "./browser.svelte";
@@ -105,14 +106,16 @@ export class ElementParts {
       for (const [i, { card, way }] of chosen.entries())
         if (!failed.includes(i)) picks.added(card, way);
     };
+    const from = pageShown();
     await this.adding.run(async () => {
       try {
-        await toldElsewhere(() => this.#to().addOnshape(parts));
+        await this.#to().addOnshape(parts);
         added([]);
       } catch (failure) {
         if (failure instanceof Cancelled) return;
         if (failure instanceof SomeFailed) added(failure.failed);
         if (!showsFailed(this.#to(), failure)) throw failure;
+        if (pageShown() !== from) refusedHere(failure);
         // Ticked here as well, they could be added twice.
         const failed = chosen.filter((_, i) => failure.failed.includes(i));
         picks.tick(
