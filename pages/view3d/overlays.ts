@@ -22,7 +22,10 @@ export class Overlays {
       this.#watch();
       changed();
     });
-    this.#changes.observe(this.#scope, { childList: true, subtree: true });
+    this.#changes.observe(this.#scope, {
+      ...{ childList: true, subtree: true },
+      attributeFilter: [OVER],
+    });
     this.#watch();
   }
 
