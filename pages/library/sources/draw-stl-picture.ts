@@ -17,9 +17,13 @@ import { VIEW } from "../../view3d/framing";
 const SIDE = 96;
 const FIELD_DEGREES = 30;
 
-/** Draws an STL file from above, in front and to the left; gives the picture's address. */
+/**
+ * Draws an STL file from above, in front and to the left; gives the picture's address, empty for a
+ * file without a shape.
+ */
 export async function drawThumb(stl: Uint8Array): Promise<string> {
   const geometry = geometryIn(stl);
+  if (!geometry.getAttribute("position").count) return "";
   const material = new MeshStandardMaterial({ color: "#a9b3be", roughness: 0.6 });
   const scene = new Scene();
   const context = openContext();
