@@ -82,6 +82,9 @@ export function clockTime(ms: Time): string {
   return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "am" : "pm"}`;
 }
 
+/** Words that no line breaks apart. */
+export const unbroken = (words: string): string => words.replaceAll(" ", "\u00a0");
+
 /** The day and the time; with `now` given, how long ago that is too. */
 export function dateTime(ms: Time, now?: Time): string {
   const at = Number(ms);

@@ -1,8 +1,7 @@
 import type { ForecastPlan } from "../../protocol";
-import { clockTime, dateFormat, daysFrom, duration, monthAndDay } from "../data/formats";
+import { clockTime, dateFormat, daysFrom, duration, monthAndDay, unbroken } from "../data/formats";
 
 const MINUTE = 60_000;
-const NO_BREAK = "\u00a0";
 
 const weekday = dateFormat({ weekday: "short" });
 
@@ -57,7 +56,7 @@ export function when({ startsAt, endsAt, byHand }: Timing, now: number): string 
   const start = isNext ? "Now" : clock(startsAt, now);
   const sameDay = dayWord(endsAt, now) === dayWord(startsAt, now);
   const end = `to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
-  return [start, end].map((time) => time.replaceAll(" ", NO_BREAK)).join(" ");
+  return [start, end].map(unbroken).join(" ");
 }
 
 /** Nothing when nothing is planned. */

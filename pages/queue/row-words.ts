@@ -1,7 +1,7 @@
 import type { Bed, Job } from "../../protocol";
 import { JobState, SliceState } from "../../protocol";
 import { bedEstimate, filamentWords } from "../beds/bed-words";
-import { dateTime, plural } from "../data/formats";
+import { dateTime, plural, unbroken } from "../data/formats";
 
 export function isSent({ state }: Job): boolean {
   return state === JobState.STARTING;
@@ -13,7 +13,7 @@ export function factsLine(job: Job, bed: Bed): string {
   return [
     plural(bed.items.length, "part"),
     sliced && filamentWords(bed, bedEstimate(bed).weight),
-    `queued ${dateTime(job.queuedAt)}`,
+    `queued ${unbroken(dateTime(job.queuedAt))}`,
     !isSent(job) && job.waiting,
   ]
     .filter(Boolean)

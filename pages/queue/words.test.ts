@@ -59,7 +59,7 @@ test("a row's words", () => {
   });
   const waiting = "Cedar reports a fault";
   expect(factsLine(job({ queuedAt, waiting }), bed)).toBe(
-    "2 parts · 38 g PLA · queued Mar 5, 3:07 pm · Cedar reports a fault",
+    "2 parts · 38 g PLA · queued Mar\u00a05,\u00a03:07\u00a0pm · Cedar reports a fault",
   );
   expect(factsLine(job({ queuedAt, waiting, state: JobState.STARTING }), bed)).not.toContain(
     waiting,
