@@ -16,12 +16,11 @@ export class NoteEdit {
       const note = said();
       untrack(() => this.#take(note));
     });
-    const key = `quarn.note.${jobId}`;
-    this.#key = key;
-    this.text = recall(key) ?? this.text;
+    this.#key = `quarn.note.${jobId}`;
+    this.text = recall(this.#key) ?? this.text;
     $effect(() => {
-      if (this.changed) remember(key, this.text);
-      else forget(key);
+      if (this.changed) remember(this.#key, this.text);
+      else forget(this.#key);
     });
   }
 

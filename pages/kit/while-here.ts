@@ -1,4 +1,5 @@
 import { onDestroy } from "svelte";
+import { refusedHere } from "./floating/refused-here";
 
 /**
  * Lets `run` do nothing once the component that asks for this is gone: an answer that comes late
@@ -13,5 +14,25 @@ export function whileHere<Args extends unknown[]>(
   });
   return (...args) => {
     if (here) run(...args);
+  };
+}
+
+/**
+ * Has a sheet do what may take long, and close. Should it fail once the sheet is gone, that is said
+ * where the person is; `what` failed, where the reason alone would not tell.
+ */
+export function closingAfter(close: () => void, what = "") {
+  let here = true;
+  onDestroy(() => {
+    here = false;
+  });
+  return async (send: () => Promise<unknown>): Promise<void> => {
+    try {
+      await send();
+      if (here) close();
+    } catch (failure) {
+      if (!here) refusedHere(failure, what);
+      throw failure;
+    }
   };
 }

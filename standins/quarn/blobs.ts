@@ -24,6 +24,10 @@ export function sha256(bytes: Uint8Array): string {
 /** Beside the files of a folder: those that are not whole yet. */
 export const ARRIVING = "arriving";
 
+/** A place of its own there. */
+export const arrivingIn = (folder: string) =>
+  join(folder, ARRIVING, randomBytes(8).toString("hex"));
+
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
 
 /** Has a file that nobody changes any more stand in another place as well. */
@@ -159,9 +163,8 @@ export class Blobs {
   /** Writes in another place first, so that no half file is ever read. */
   async #place(hash: string, fill: (path: string) => Promise<unknown>): Promise<void> {
     const path = this.path(hash);
-    const arriving = join(dirname(dirname(path)), ARRIVING);
-    await mkdir(arriving, { recursive: true, mode: 0o700 });
-    const part = join(arriving, randomBytes(8).toString("hex"));
+    const part = arrivingIn(dirname(dirname(path)));
+    await mkdir(dirname(part), { recursive: true, mode: 0o700 });
     let isPlaced = false;
     try {
       if ((await fill(part)) === false) return;

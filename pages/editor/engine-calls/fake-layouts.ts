@@ -7,6 +7,7 @@ import {
   RotationSchema,
 } from "../../../protocol";
 import { plateLike } from "../edits/plate-like";
+import type * as engine from "./layouts";
 import type { Layout } from "./layouts";
 
 // For tests, in place of `layouts`: parts lie in a row, ten millimetres apart, and a plate
@@ -38,14 +39,14 @@ function filled(plates: Bed[], like: Bed, items: BedItem[]): Bed[] {
 
 const layout = (plates: Bed[]): Layout => ({ plates, note: "", closer: 0 });
 
-export async function arrange(
-  plates: Bed[],
-  bed: string,
-  ids: string[] = [],
+export const arrange: typeof engine.arrange = async (
+  plates,
+  bed,
+  ids = [],
   byPart = false,
   every = false,
   pool = false,
-): Promise<Layout> {
+) => {
   await pace.wait();
   if (!every && !byPart) {
     return layout(
@@ -71,7 +72,7 @@ export async function arrange(
   );
   const used = laid.filter(({ items }, i) => i === 0 || items.length > 0);
   return layout([...plates.filter((plate) => !isFree(plate)), ...used]);
-}
+};
 
 export async function orient(plates: Bed[], bed: string, ids: string[] = []): Promise<Layout> {
   const rotation = create(RotationSchema, { x: 1 });

@@ -16,23 +16,10 @@ export class Joining {
   typed = $state("");
   code = $state("");
 
-  readonly #asking = new Command("This computer could not change to that quarn");
+  readonly asking = new Command("This computer could not change to that quarn");
 
   target = $derived(this.byAddress ? quarnAddress(this.typed) : this.chosen);
-  ready = $derived(!this.busy && this.target !== "" && joinCode(this.code) !== "");
-
-  get busy(): boolean {
-    return this.#asking.busy;
-  }
-
-  /** Why this computer could not join, until something else is picked or typed. */
-  get error(): string {
-    return this.#asking.refusal;
-  }
-
-  forget(): void {
-    this.#asking.forget();
-  }
+  ready = $derived(!this.asking.busy && this.target !== "" && joinCode(this.code) !== "");
 
   async search(): Promise<void> {
     if (this.searching) return;
@@ -49,18 +36,18 @@ export class Joining {
 
   choose(address: string): void {
     this.chosen = address;
-    this.forget();
+    this.asking.forget();
   }
 
   typing(on: boolean): void {
     this.byAddress = on;
-    this.forget();
+    this.asking.forget();
   }
 
   /** Once it has joined, the shell has every page begin anew. */
   async join(): Promise<void> {
     if (!this.ready) return;
-    await this.#asking.run(async () => {
+    await this.asking.run(async () => {
       const why = await window.quarn.joinQuarn(this.target, joinCode(this.code));
       if (why) throw new Error(why);
     }, "This computer could not change to that quarn.");

@@ -40,7 +40,7 @@ test("joins only with an address and six digits, once at a time, and tells why i
   expect(joinQuarn.mock.calls).toEqual([["http://a:7850", "012345"]]);
   answer("That is not the code.");
   await first;
-  expect([joining.error, joining.busy, joining.code]).toEqual([
+  expect([joining.asking.refusal, joining.asking.busy, joining.code]).toEqual([
     "That is not the code.",
     false,
     "012 345",
@@ -48,5 +48,8 @@ test("joins only with an address and six digits, once at a time, and tells why i
 
   joinQuarn.mockRejectedValueOnce(new Error("The settings could not be written"));
   await joining.join();
-  expect([joining.error, joining.busy]).toEqual(["The settings could not be written", false]);
+  expect([joining.asking.refusal, joining.asking.busy]).toEqual([
+    "The settings could not be written",
+    false,
+  ]);
 });

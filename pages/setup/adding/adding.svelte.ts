@@ -31,27 +31,14 @@ export function failure(error: unknown): string {
 
 /** One form's way of adding a printer. */
 export class Adding {
-  readonly #asking = new Command("The printer could not be added");
+  readonly asking = new Command("The printer could not be added");
   /** The printer was not found where it was looked for. */
   lost = $state(false);
-
-  get busy(): boolean {
-    return this.#asking.busy;
-  }
-
-  /** Why the last one failed, until something else is typed. */
-  get error(): string {
-    return this.#asking.refusal;
-  }
-
-  forget(): void {
-    this.#asking.forget();
-  }
 
   /** Gives back the printer, or nothing when it was not added. */
   async run(request: AddRequest, by: Way): Promise<Printer | undefined> {
     let added: Printer | undefined;
-    await this.#asking.run(async () => {
+    await this.asking.run(async () => {
       try {
         added = (await printers.addPrinter(request)).printer;
       } catch (error) {

@@ -1,8 +1,7 @@
 import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
-import { ARRIVING, pathIn, SHA256, sha256 } from "../blobs";
-import { newId } from "../library/library";
+import { ARRIVING, arrivingIn, pathIn, SHA256, sha256 } from "../blobs";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -67,7 +66,7 @@ async function sync(path: string, access: "r" | "r+"): Promise<void> {
 /** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
 export async function moveChecked(from: string, to: string, hash: string): Promise<void> {
   const path = pathIn(to, hash);
-  const part = join(to, ARRIVING, newId());
+  const part = arrivingIn(to);
   for (const folder of [dirname(path), dirname(part)])
     await mkdir(folder, { recursive: true, mode: 0o700 });
   try {

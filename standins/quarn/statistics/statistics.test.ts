@@ -134,14 +134,20 @@ test("what the pages tell of a year is what the prints themselves add up to", ()
   expect(sum(lines)).toBe(2 * ended.length);
 });
 
-test("a week is seven days, and tells of what was seen, not of what people say or may have done", () => {
-  const now = Date.parse("2026-11-15T09:30Z");
+/** A quarn with one printer, at a moment. */
+function oneQuarn(moment: string) {
+  const now = Date.parse(moment);
   vi.useFakeTimers({ toFake: ["Date"], now });
   onTestFinished(() => void vi.useRealTimers());
   const quarn = new Quarn(testFolder());
   onTestFinished(() => quarn.close());
   const printerId = "00M00A2A0500310";
   quarn.printers.put(create(PrinterSchema, { id: printerId, name: "Rowan", wifiDbm: -90 }));
+  return { quarn, now, printerId };
+}
+
+test("a week is seven days, and tells of what was seen, not of what people say or may have done", () => {
+  const { quarn, now, printerId } = oneQuarn("2026-11-15T09:30Z");
   const ended = (from: number, to: number, state: JobState, endedBy: string, failure = "") => {
     const [startedAt, endedAt] = [from, to].map((hours) => BigInt(now - hours * HOUR));
     const about = { id: `${from}`, printerId, state, endedBy, failure };
@@ -166,13 +172,7 @@ test("a week is seven days, and tells of what was seen, not of what people say o
 });
 
 test("a printer that cannot be reached prints on, and is offline only where it had nothing to do", () => {
-  const now = Date.parse("2026-11-15T21:00Z");
-  vi.useFakeTimers({ toFake: ["Date"], now });
-  onTestFinished(() => void vi.useRealTimers());
-  const quarn = new Quarn(testFolder());
-  onTestFinished(() => quarn.close());
-  const printerId = "00M00A2A0500310";
-  quarn.printers.put(create(PrinterSchema, { id: printerId, name: "Rowan" }));
+  const { quarn, now, printerId } = oneQuarn("2026-11-15T21:00Z");
   const at = (hours: number) => now - hours * HOUR;
   const times = { startedAt: BigInt(at(20)), endedAt: BigInt(at(10)) };
   const plateMark = { clear: true, at: times.endedAt };
