@@ -120,6 +120,8 @@ async function start(kept: ReturnType<typeof readKept>) {
   await attempt("tray", makeTray);
   void attempt("registration", register);
   await attempt("onshape", startOnshape);
+  // A window that is made now would keep it running, unseen.
+  if (isLeaving()) return;
   allowAgent();
   void linkCommand();
   startExtension();

@@ -1,8 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import type { Readable } from "node:stream";
 import { type Browser, chromium, type Page } from "playwright-core";
 import type { Navigation } from "../bridge/navigation";
 import { endWithUs } from "../standins/desktop/keeper";
@@ -21,6 +22,10 @@ export interface Start {
   options?: string[];
   /** Files or a link handed over at launch. */
   launch?: string[];
+  /** Where that happens. */
+  folder?: string;
+  /** One that is ending, which may start this one itself once it has. */
+  after?: Application;
   /** Its quarn listens where others on the network look for one. */
   isFound?: boolean;
   /** More of the environment that it runs in. */
@@ -36,6 +41,8 @@ interface Addresses {
 
 export interface Application {
   data: string;
+  /** The addresses of the next that it, or one that it has started, says. */
+  addresses(): Promise<Addresses>;
   /** The main window's page. */
   window: Page;
   /** The tray panel's page. */
@@ -69,17 +76,18 @@ let started = 0;
 /** One that starts again finds its own port free: no other test ever takes it. */
 const ownPort = () => 20_000 + 100 * Number(process.env.VITEST_POOL_ID ?? 0) + (started++ % 100);
 
-function firstLine(child: ChildProcess): Promise<string> {
-  return new Promise((resolve, reject) => {
-    let said = "";
-    child.stderr?.on("data", (chunk) => {
-      said = (said + chunk).slice(-4000);
-    });
-    if (child.stdout) createInterface({ input: child.stdout }).once("line", resolve);
-    child.once("exit", (code) =>
-      reject(new Error(`The application ended with ${code} before it could be driven.\n${said}`)),
-    );
+/** Reads the addresses that a program says, one application's at a time. */
+function addressesOf(child: ChildProcessByStdio<null, Readable, Readable>) {
+  let said = "";
+  child.stderr.on("data", (chunk) => {
+    said = (said + chunk).slice(-4000);
   });
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  return async (): Promise<Addresses> => {
+    const { value } = await lines.next();
+    if (!value) throw new Error(`The application ended before it could be driven.\n${said}`);
+    return JSON.parse(value);
+  };
 }
 
 /** Starts the real application with a data folder, ports and a simulated quarn of its own. */
@@ -109,6 +117,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     ],
     {
       stdio: ["ignore", "pipe", "pipe"],
+      cwd: start.folder,
       env: {
         ...process.env,
         WAYLAND_DISPLAY: "",
@@ -123,8 +132,10 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     await ended;
     if (!start.data) rmSync(data, { recursive: true, force: true, maxRetries: 5 });
   };
+  const addresses = addressesOf(child);
   try {
-    const at = JSON.parse(await firstLine(child)) as Addresses;
+    const { after } = start;
+    const at = await (after ? Promise.any([addresses(), after.addresses()]) : addresses());
     const ask = async (address: string, action: Record<string, unknown>) => {
       const answer = await fetch(address, {
         method: "POST",
@@ -144,6 +155,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       ask(`${await quarn()}/simulation`, action);
     const application: Application = {
       data,
+      addresses,
       server: at.server,
       window: main,
       panel: page(browser, "panel"),

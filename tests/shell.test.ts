@@ -14,7 +14,6 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { createInterface } from "node:readline";
-import { chromium, type Page } from "playwright-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Application, openApplication } from "./application";
 
@@ -152,25 +151,15 @@ test("it ends after its server program, and a start that comes meanwhile happens
   const program = withSlowQuarn();
   // There a program is cut off with the one that started it.
   const data = join(folder, "data");
-  app = await openApplication({ program, data, options: ["--platform", "win32"] });
-  await app.window.evaluate(() => window.quarn.quit());
-  await vi.waitFor(async () => expect(await app.desktop({ do: "window" })).toEqual([]));
-  expect(existsSync(join(data, "host/written"))).toBe(false);
+  const ending = await openApplication({ program, data, options: ["--platform", "win32"] });
+  await ending.window.evaluate(() => window.quarn.quit());
+  await vi.waitFor(async () => expect(await ending.desktop({ do: "window" })).toEqual([]));
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const later = [program, "--headless", "--data", data, "box.stl"];
-  spawn(process.execPath, later, { cwd: folder, stdio: "ignore" });
+  app = await openApplication({ program, data, launch: ["box.stl"], folder, after: ending });
 
-  const page = await vi.waitFor(async () => {
-    const [port] = readFileSync(join(data, "browser/DevToolsActivePort"), "utf8").split("\n");
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
-    const pages = browser.contexts().flatMap((context) => context.pages());
-    const found = pages.find((one) => one.url().endsWith("#window"));
-    expect(found).toBeDefined();
-    return found as Page;
-  });
   expect(existsSync(join(data, "host/written"))).toBe(true);
-  await page.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
-  await page.evaluate(() => window.quarn.quit());
+  await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
+  await app.window.evaluate(() => window.quarn.quit());
   await vi.waitFor(() => expect(existsSync(join(data, "running.json"))).toBe(false));
   expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
 });

@@ -65,12 +65,16 @@ async function main(): Promise<void> {
   const folder = await takeFolder(data, later);
   if ("hand" in folder) {
     console.error("quarn runs already, and was handed what this start was given.");
-    let handed: Promise<unknown> = Promise.resolve();
+    let handed = Promise.resolve(true);
     app.lock = (added) => {
       handed = folder.hand({ args: process.argv, folder: process.cwd(), data: encode(added) });
       return false;
     };
-    app.end = (code) => handed.then(() => process.exit(code));
+    app.end = async (code) => {
+      // The other one may have ended since.
+      if (!(await handed)) startAgain([...options.own, ...launch]);
+      process.exit(code);
+    };
     loadShell(launch);
     return;
   }
