@@ -58,6 +58,8 @@ test("a bed that is gone comes back with all its parts and prints, whoever delet
   await button("Bring it back").click();
   await expect.poll(waiting).toEqual([false]);
   expect((await rooks())?.items.length).toBe(before.items.length);
+  // Only what is known here to wait can be queued again.
+  await app.window.getByText("In the queue", { exact: true }).waitFor();
 
   // What was done here since must not be taken for all there was.
   await app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas").focus();

@@ -12,24 +12,35 @@ export interface LostPrint {
 interface Waiting {
   parts: string;
   prints: LostPrint[];
+  /** The bed as the list of all told of it then, perhaps from before these prints were queued. */
+  told?: Bed;
 }
 
 /** The prints that waited for plates which were taken away or emptied, should they come back. */
 export class LostPrints {
-  /** By bed: what waits now, or did when others deleted it. */
+  /** By bed: what waits now. */
   readonly #waiting = new Map<string, Waiting>();
   readonly #lost = new Map<string, Waiting>();
   #back = new Set<string>();
 
   /**
-   * Notes what waits now; `hasNone` is whether a bed that is there says that nothing does. When others
-   * delete a bed, the queue may have lost its prints before anybody knows.
+   * Notes what waits now; `told` gives a bed as the list of all tells of it. When others delete a bed,
+   * the queue may have lost its prints before anybody knows.
    */
-  see(plates: readonly Bed[], queue: readonly Job[], hasNone: (bedId: string) => boolean): void {
+  see(plates: readonly Bed[], queue: readonly Job[], told: (bedId: string) => Bed | undefined) {
+    const there = new Set(plates.map(({ id }) => id));
+    for (const [id, waiting] of this.#waiting) {
+      if (there.has(id)) continue;
+      this.#lost.set(id, waiting);
+      this.#waiting.delete(id);
+    }
     for (const plate of plates) {
       const prints = printsOf(plate.id, queue);
-      if (prints.length > 0) this.#waiting.set(plate.id, { parts: partsOn(plate), prints });
-      else if (this.#waiting.has(plate.id) && hasNone(plate.id)) this.#waiting.delete(plate.id);
+      const bed = told(plate.id);
+      const before = this.#waiting.get(plate.id);
+      if (prints.length > 0)
+        this.#waiting.set(plate.id, { parts: partsOn(plate), prints, told: bed });
+      else if (before && bed?.queued === 0 && bed !== before.told) this.#waiting.delete(plate.id);
     }
   }
 
@@ -43,12 +54,13 @@ export class LostPrints {
     const [was, is] = [before, after].map(
       (plates) => new Map(plates.map((plate) => [plate.id, partsOn(plate)])),
     ) as [Map<string, string>, Map<string, string>];
-    for (const [id, waiting] of this.#waiting) if (!was.has(id)) this.#lost.set(id, waiting);
     for (const [id, parts] of was) {
       if (!parts || is.get(id)) continue;
-      this.#back.delete(id);
+      const isComingBack = this.#back.delete(id);
       const prints = printsOf(id, queue);
       if (prints.length > 0) this.#lost.set(id, { parts, prints });
+      else if (!isComingBack) this.#lost.delete(id);
+      this.#waiting.delete(id);
     }
     // With other parts on, nobody has said that it is to be printed.
     for (const [id, parts] of is)

@@ -43,8 +43,7 @@ export class QueueView {
 
   /** Remembers what waits of the plates while their page follows it, should others delete them. */
   followQueue(): void {
-    const hasNone = (id: string) => live.bed(id)?.queued === 0;
-    $effect(() => this.#lost.see(this.#document.plates, live.queue, hasNone));
+    $effect(() => this.#lost.see(this.#document.plates, live.queue, (id) => live.bed(id)));
     $effect(() => () => this.#lost.unsee());
   }
 
