@@ -85,15 +85,15 @@ test("a server that is away for a while disturbs nothing", async () => {
 });
 
 test("what was on its way when the computer slept is asked for anew", async () => {
-  await app.hold("HistoryService.ListJobs");
-  await app.go("/history");
-  await app.window.getByRole("heading", { level: 1, name: "History" }).waitFor();
-  expect(await app.window.getByRole("option", { name: /Printed/ }).count()).toBe(0);
-  await app.desktop({ do: "wake" });
-  await app.window
-    .getByRole("option", { name: /Printed/ })
-    .first()
-    .waitFor();
+  await app.hold("StatsService.GetStats");
+  await app.go("/settings");
+  await app.window.getByRole("option", { name: "Stats", exact: true }).press("Enter");
+  const week = app.window.getByRole("slider", { name: "Printing by hour of the week" });
+  const afterSleep = async () => {
+    await app.desktop({ do: "wake" });
+    return week.count();
+  };
+  await expect.poll(afterSleep, { interval: 1000 }).toBe(1);
   await app.release();
 });
 
