@@ -93,7 +93,7 @@ test("what was on its way when the computer slept is asked for anew", async () =
     await app.desktop({ do: "wake" });
     return week.count();
   };
-  await expect.poll(afterSleep, { interval: 1000 }).toBe(1);
+  await expect.poll(afterSleep, { interval: 3000 }).toBe(1);
   await app.release();
 });
 

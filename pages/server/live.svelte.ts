@@ -15,7 +15,7 @@ import { combine, type Freshness, freshOf, UNREACHABLE } from "./freshness";
 import { onAnswer } from "./interceptors";
 import { LiveBeds } from "./live-beds.svelte";
 import { LivePrinters } from "./live-printers.svelte";
-import { Slot } from "./slot.svelte";
+import { readAllOwed, Slot } from "./slot.svelte";
 import { Ticks } from "./ticks.svelte";
 import { history, queue, slices, watch } from "./transport";
 
@@ -251,6 +251,8 @@ export class Live {
     }
     for (const read of this.#reads) read();
     for (const go of this.#waiting.splice(0)) go();
+    // Whoever follows one of these reads it in this moment anyway.
+    setTimeout(readAllOwed);
   }
 
   /** Has something read at every new connection, and at once when there is one. */

@@ -17,6 +17,7 @@ import {
 } from "../../protocol";
 import { serve } from "./fake-server";
 import { Live } from "./live.svelte";
+import { Slot } from "./slot.svelte";
 
 type Event = MessageInitShape<typeof WatchEventSchema>;
 type PrinterInit = MessageInitShape<typeof PrinterSchema>;
@@ -373,6 +374,23 @@ test("a list whose read failed is read until one succeeds, and says so meanwhile
   await pass(6000);
   expect([names(), live.folders[0]?.name]).toEqual([["a"], "new"]);
   expect([live.fresh.problem, live.bedsFresh.problem]).toEqual(["", ""]);
+});
+
+test("what could not be read while the server was away is read as soon as it is back", async () => {
+  await start();
+  server.refuses = true;
+  await server.hangUp();
+  const load = vi.fn(async () => "found");
+  for (let times = 0; times < 5; times++) load.mockRejectedValueOnce(new Error("lost"));
+  const slot = new Slot<string>();
+  slot.request(load);
+  await pass(80_000);
+  expect([slot.data, load.mock.calls.length]).toEqual([undefined, 5]);
+  server.refuses = false;
+  await pass(16_000);
+  await server.say(change(Topic.UNSPECIFIED));
+  await pass(1);
+  expect(slot.data).toBe("found");
 });
 
 test("after the clock was set back, the age of what is shown and a silent stream are told by it", async () => {

@@ -97,6 +97,7 @@ export class Slot<T> {
     while (this.#again && this.load) {
       this.#again = false;
       clearTimeout(this.#retry);
+      owing.delete(this);
       const read = ++this.#asked;
       try {
         this.#settle(await this.load(), read);
@@ -130,10 +131,15 @@ export class Slot<T> {
   }
 
   #owe(): void {
-    this.#retry = setTimeout(() => {
-      if (this.users > 0 && this.load) this.request(this.load);
-    }, this.#retryWait);
+    owing.add(this);
+    this.#retry = setTimeout(() => this.readOwed(), this.#retryWait);
     this.#retryWait = Math.min(this.#retryWait * 2, LONGEST_RETRY_MS);
+  }
+
+  /** Tries a read that has failed again, unless nobody waits for it any more. */
+  readOwed(): void {
+    owing.delete(this);
+    if (this.users > 0 && this.load && !this.reading) this.request(this.load);
   }
 
   /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
@@ -155,6 +161,13 @@ export class Slot<T> {
   #drop(done: (change: Change<T>) => boolean): void {
     if (this.ahead.some(done)) this.ahead = this.ahead.filter((change) => !done(change));
   }
+}
+
+const owing = new Set<{ readOwed(): void }>();
+
+/** The server is there again: what could not be read need not wait for its next try. */
+export function readAllOwed(): void {
+  for (const slot of owing) slot.readOwed();
 }
 
 /** By key, the least recently used first. */
