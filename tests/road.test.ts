@@ -89,6 +89,7 @@ test("what was on its way when the computer slept is asked for anew", async () =
   await app.go("/settings");
   await app.window.getByRole("option", { name: "Stats", exact: true }).press("Enter");
   const week = app.window.getByRole("slider", { name: "Printing by hour of the week" });
+  expect(await week.count()).toBe(0);
   const afterSleep = async () => {
     await app.desktop({ do: "wake" });
     return week.count();

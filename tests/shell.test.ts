@@ -135,14 +135,20 @@ test("the application opens from a folder with any name", async () => {
   expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({ hosting: false });
 });
 
-/** The application with a server program that writes for a second more when it is to end. */
+/**
+ * The application with a server program that writes for a second more when it is to end, and for as
+ * long as its folder holds a file "writing".
+ */
 function withSlowQuarn(): string {
   const program = copyTo(folder);
   writeFileSync(
     join(folder, "resources/bin/quarn"),
     `#!/bin/sh
     ${resolve("resources/bin/quarn")} "$@"
-    [ "$1" = host ] && sleep 1 && touch "$3/written"`,
+    [ "$1" = host ] || exit
+    sleep 1
+    while [ -e "$3/writing" ]; do sleep 0.1; done
+    touch "$3/written"`,
   );
   return program;
 }
@@ -152,8 +158,11 @@ test("it ends after its server program, and a start that comes meanwhile happens
   // There a program is cut off with the one that started it.
   const data = join(folder, "data");
   const ending = await openApplication({ program, data, options: ["--platform", "win32"] });
+  writeFileSync(join(data, "host/writing"), "");
   await ending.window.evaluate(() => window.quarn.quit());
   await vi.waitFor(async () => expect(await ending.desktop({ do: "window" })).toEqual([]));
+  expect(existsSync(join(data, "host/written"))).toBe(false);
+  rmSync(join(data, "host/writing"));
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
   app = await openApplication({ program, data, launch: ["box.stl"], folder, after: ending });
 

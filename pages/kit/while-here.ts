@@ -1,6 +1,14 @@
 import { onDestroy } from "svelte";
 import { refusedHere } from "./floating/refused-here";
 
+function isHere(): () => boolean {
+  let here = true;
+  onDestroy(() => {
+    here = false;
+  });
+  return () => here;
+}
+
 /**
  * Lets `run` do nothing once the component that asks for this is gone: an answer that comes late
  * must not close the sheet that was opened since.
@@ -8,12 +16,9 @@ import { refusedHere } from "./floating/refused-here";
 export function whileHere<Args extends unknown[]>(
   run: (...args: Args) => void,
 ): (...args: Args) => void {
-  let here = true;
-  onDestroy(() => {
-    here = false;
-  });
+  const here = isHere();
   return (...args) => {
-    if (here) run(...args);
+    if (here()) run(...args);
   };
 }
 
@@ -22,16 +27,13 @@ export function whileHere<Args extends unknown[]>(
  * where the person is; `what` failed, where the reason alone would not tell.
  */
 export function closingAfter(close: () => void, what = "") {
-  let here = true;
-  onDestroy(() => {
-    here = false;
-  });
+  const here = isHere();
   return async (send: () => Promise<unknown>): Promise<void> => {
     try {
       await send();
-      if (here) close();
+      if (here()) close();
     } catch (failure) {
-      if (!here) refusedHere(failure, what);
+      if (!here()) refusedHere(failure, what);
       throw failure;
     }
   };

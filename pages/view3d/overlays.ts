@@ -23,7 +23,8 @@ export class Overlays {
       changed();
     });
     this.#changes.observe(this.#scope, {
-      ...{ childList: true, subtree: true },
+      childList: true,
+      subtree: true,
       attributeFilter: [OVER],
     });
     this.#watch();

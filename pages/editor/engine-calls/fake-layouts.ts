@@ -7,8 +7,7 @@ import {
   RotationSchema,
 } from "../../../protocol";
 import { plateLike } from "../edits/plate-like";
-import type * as engine from "./layouts";
-import type { Layout } from "./layouts";
+import type { arrange as arrangeByEngine, Layout } from "./layouts";
 
 // For tests, in place of `layouts`: parts lie in a row, ten millimetres apart, and a plate
 // holds no more than a few.
@@ -39,7 +38,7 @@ function filled(plates: Bed[], like: Bed, items: BedItem[]): Bed[] {
 
 const layout = (plates: Bed[]): Layout => ({ plates, note: "", closer: 0 });
 
-export const arrange: typeof engine.arrange = async (
+export const arrange: typeof arrangeByEngine = async (
   plates,
   bed,
   ids = [],

@@ -211,7 +211,7 @@ function stretches(
   );
 }
 
-/** What of these spans lies in none of the others. */
+/** What of these spans lies in none of the others, of which no two overlap. */
 function without(spans: readonly Span[], others: readonly Span[]): Span[] {
   const taken = others.filter(({ from, to }) => from < to).sort((a, b) => a.from - b.from);
   return spans.flatMap((span) => {
