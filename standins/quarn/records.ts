@@ -298,7 +298,7 @@ export class Table<T> {
   }
 
   /** The same, for what is asked again and again: it looks at all records only the first time. */
-  by<K extends keyof T & string>(field: K, value: T[K] & string): T[] {
+  by<K extends keyof T & string>(field: K, value: T[K] & (string | number)): T[] {
     let ids = this.#ids.get(field);
     if (!ids) {
       ids = new Map();

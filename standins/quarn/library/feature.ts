@@ -26,10 +26,11 @@ const printsOf = (quarn: Quarn, entryId: string) =>
 
 const isDone = (job?: Job) => job?.state === JobState.SUCCEEDED;
 
-const partsOf = (quarn: Quarn, { id }: Job) =>
-  filesOf(quarn)
-    .of(id)
-    .sources.map(({ entry }) => entry?.id ?? "");
+/** Each once, whatever revisions of it were printed together. */
+const partsOf = (quarn: Quarn, { id }: Job) => {
+  const { sources } = filesOf(quarn).of(id);
+  return new Set(sources.map(({ entry }) => entry?.id ?? ""));
+};
 
 function countAll(quarn: Quarn): void {
   const prints = new Map<string, { count: number; last: bigint }>();

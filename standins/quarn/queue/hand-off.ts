@@ -28,7 +28,7 @@ export async function handOff(quarn: Quarn, id: string): Promise<{ sha256: strin
     const now = found(quarn.jobs.get(id), "the print");
     checkQueued(now);
     quarn.jobs.put(prepared(quarn, now, bed, summary));
-    filesOf(quarn).handOff(id);
+    filesOf(quarn).handOff(id, now.later);
   });
   return { sha256, name: bed.title };
 }

@@ -22,13 +22,20 @@ function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sou
   return { slice, sources };
 }
 
+interface HandedOff {
+  id: string;
+  at: number;
+  /** Where it goes back to when nobody starts it. */
+  later?: boolean;
+}
+
 /**
  * What is kept of a print beside its job: its pictures, the looks at them, and, by their ids only,
  * its slice, its parts and the first try of the same print.
  */
 class PrintFiles {
   readonly details: Table<GetJobResponse>;
-  readonly #handed: Table<{ id: string; at: number }>;
+  readonly #handed: Table<HandedOff>;
   readonly #quarn: Quarn;
   readonly #sources = new WeakMap<Bed, ReturnType<typeof sourcesOf>>();
 
@@ -73,12 +80,12 @@ class PrintFiles {
     this.details.put({ ...this.of(jobId), attempts });
   }
 
-  handedOff(): { id: string; at: number }[] {
+  handedOff(): HandedOff[] {
     return this.#handed.list();
   }
 
-  handOff(id: string): void {
-    this.#handed.put({ id, at: this.#quarn.clock.now() });
+  handOff(id: string, later: boolean): void {
+    this.#handed.put({ id, at: this.#quarn.clock.now(), later });
   }
 
   forgetHandOff(id: string): void {

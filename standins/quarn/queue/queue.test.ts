@@ -230,20 +230,24 @@ test("a print handed to Bambu Connect that nobody starts is ready again, in its 
   });
 });
 
-test("a print that nobody started after all is made from its bed as it is by then", async () => {
+test("a print that nobody started after all is where it was, and made from its bed as it is by then", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Rowan");
   const rowan = quarn.printers.get(idOf("Rowan")) as Printer;
   quarn.printers.put({ ...rowan, controlAllowed: false, plateClear: false });
   bedOf(quarn, { version: 1 }, "A1");
   const queue = client(QueueService);
-  await queue.enqueue({ bedIds: ["bed"] });
-  await queue.handOff({ jobId: quarn.jobs.list()[0]?.id });
+  await queue.enqueue({ bedIds: ["bed"], later: true });
+  const jobId = quarn.jobs.list()[0]?.id ?? "";
+  await queue.handOff({ jobId });
   // Nor is it waited for until a clock that was set back has caught up.
   vi.setSystemTime(Date.now() - 24 * HOUR);
   await vi.advanceTimersByTimeAsync(11 * 60_000);
   quarn.beds.put({ ...bedOf(quarn, { version: 2 }, "A1"), sliceId: "another" });
   quarn.printers.put(rowan);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(quarn.jobs.get(jobId)).toMatchObject({ state: JobState.QUEUED, later: true });
+  await queue.moveJob({ jobId });
   await vi.advanceTimersByTimeAsync(1000);
   expect(quarn.beds.get("bed")).toMatchObject({ state: BedState.PRINTING, printingEarlier: false });
 });
@@ -261,6 +265,20 @@ test("a print stands where it was dropped, also when the one after it has just g
     await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
     expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
   }
+});
+
+test("prints that the queue's order has lost stand at its end", async () => {
+  const { quarn, client } = await testQuarn();
+  const queue = client(QueueService);
+  const names = async () => (await queue.listQueue({})).jobs.map(({ name }) => name);
+  const ids = ["a", "b", "c", "d"];
+  for (const id of ids) bedOf(quarn, { id, title: id });
+  await queue.enqueue({ bedIds: ids });
+  const jobs = quarn.jobs.list();
+  quarn.note<string[]>("queue order", []).value = [jobs[2]?.id ?? ""];
+  expect(await names()).toEqual(["c", "a", "b", "d"]);
+  await queue.moveJob({ jobId: jobs[3]?.id, beforeJobId: jobs[0]?.id });
+  expect(await names()).toEqual(["c", "d", "a", "b"]);
 });
 
 test("a clock that is set back takes nothing off a print", async () => {

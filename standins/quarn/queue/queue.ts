@@ -47,8 +47,8 @@ export function enqueue(
   if (count < 0 || count > 100) throw invalid("A bed can be queued up to 100 times at once");
   const beds = bedIds.flatMap((id) => Array(count || 1).fill(printable(quarn, id)) as Bed[]);
   return quarn.change(() => {
-    const jobs = beds.map((bed) => newJob(quarn, bed, later));
     const first = front && !later ? queued(quarn).ready[0]?.id : undefined;
+    const jobs = beds.map((bed) => newJob(quarn, bed, later));
     place(quarn, jobs, first);
     return jobs;
   });
@@ -93,9 +93,10 @@ export function markFailed(
     quarn.jobs.put({ ...job, state: JobState.FAILED, failure, endedBy: by });
     const bed = quarn.beds.get(job.bedId);
     if (!retry || !bed?.items.length) return false;
+    const first = queued(quarn).ready[0]?.id;
     const again = newJob(quarn, bed, false, job.attempt + 1);
     filesOf(quarn).isRetryOf(again.id, id);
-    place(quarn, [again], queued(quarn).ready[0]?.id);
+    place(quarn, [again], first);
     return true;
   });
 }

@@ -70,7 +70,7 @@ export const pickable = (quarn: Quarn, job: Pick<Job, "target">): Printer[] =>
 /** Prints handed to Bambu Connect show up on one of them, or are ready again. */
 export function followHandedOff(quarn: Quarn): void {
   const files = filesOf(quarn);
-  for (const { id, at } of files.handedOff()) {
+  for (const { id, at, later = false } of files.handedOff()) {
     const job = quarn.jobs.get(id);
     const now = quarn.clock.now();
     // Where the clock was set back, nobody knows how long that was.
@@ -84,7 +84,11 @@ export function followHandedOff(quarn: Quarn): void {
       files.forgetHandOff(id);
       if (isGone) return;
       if (printer) send(quarn, job, printer, "");
-      else quarn.jobs.put({ ...job, state: JobState.QUEUED, slice: undefined, totalLayers: 0 });
+      else
+        quarn.jobs.put({
+          ...job,
+          ...{ state: JobState.QUEUED, later, slice: undefined, totalLayers: 0 },
+        });
     });
   }
 }

@@ -163,9 +163,19 @@ test("a week is seven days, and tells of what was seen, not of what people say o
   ] as const)
     note(quarn, { printerId, kind: "reading", text: `Wi-Fi ${dbm} dBm`, at: now - hours * HOUR });
 
+  // Stopped on its way, a print leaves nothing on the plate.
+  ended(14, 14, JobState.CANCELED, "ida");
+  // Cleared after an hour, and for another taken for full by mistake.
+  for (const [hours, is] of [
+    [15, "clear"],
+    [9, "not clear: oh"],
+    [8, "clear"],
+  ] as const)
+    note(quarn, { printerId, kind: "plate", text: `plate marked ${is}`, at: now - hours * HOUR });
+
   const { printers, dayStarts } = statistics(quarn, now - 7 * 24 * HOUR, 0, "Europe/Berlin");
   expect([dayStarts.length, Number(dayStarts[0])]).toEqual([7, Date.parse("2026-11-08T23:00Z")]);
-  expect(printers[0]?.plateWaitsMs.map((ms) => Number(ms) / HOUR)).toEqual([60, 1, 16]);
+  expect(printers[0]?.plateWaitsMs.map((ms) => Number(ms) / HOUR)).toEqual([60, 1, 2]);
   expect(printers[0]?.errors).toMatchObject([{ text: "The nozzle clogged", count: 1 }]);
   expect(totals(printers).signal).toBe(-55);
   expect(totals(printers).time.unrecorded).toBe(0);

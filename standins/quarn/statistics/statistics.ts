@@ -13,6 +13,7 @@ import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
 import { FILAMENTS } from "../slicer/filaments";
 import { Zone } from "./days";
+import { plateWaits, type Span } from "./plate-waits";
 
 const HOUR = 3_600_000;
 const MINUTE = 60_000;
@@ -30,8 +31,6 @@ const nothing = (): Split => ({
   offlineMs: 0n,
   unrecordedMs: 0n,
 });
-
-type Span = { from: number; to: number };
 
 const shared = (a: Span, b: Span) => Math.max(0, Math.min(a.to, b.to) - Math.max(a.from, b.from));
 
@@ -96,14 +95,8 @@ function statsOf(
   // Nothing more is known of a printer that was taken out.
   const left = quarn.printers.has(id) ? period.to : Number(jobs.at(-1)?.endedAt ?? 0);
   const ended = jobs.filter(({ endedAt }) => shares(Number(endedAt), period));
-  const waits = jobs.flatMap((job, i) => {
-    if (!job.endedAt) return [];
-    const next = jobs[i + 1] ? Number(jobs[i + 1]?.startedAt) : left;
-    const ends = Number(job.endedAt);
-    // Without a word of it, the plate lay there until the next print began, or still does.
-    const cleared = job.plateMark?.clear ? Number(job.plateMark.at) : next;
-    return [{ from: ends, to: Math.max(ends, Math.min(cleared, next)) }];
-  });
+  const waitsByPrint = plateWaits(jobs, lines, left);
+  const waits = waitsByPrint.flat();
 
   const spans = days.map((day, i) => ({
     from: Math.max(day, period.from),
@@ -158,9 +151,9 @@ function statsOf(
     finishedSeconds: ended
       .filter(({ state }) => state === JobState.SUCCEEDED)
       .map(({ startedAt, endedAt }) => Math.round(Number(endedAt - startedAt) / 1000)),
-    plateWaitsMs: waits
-      .filter((wait) => shares(wait.from, period))
-      .map((wait) => BigInt(wait.to - wait.from)),
+    plateWaitsMs: waitsByPrint
+      .filter(([wait]) => wait && shares(wait.from, period))
+      .map((own) => BigInt(own.reduce((sum, { from, to }) => sum + to - from, 0))),
     queueWaitsMs: jobs
       .filter(({ startedAt, external }) => !external && shares(Number(startedAt), period))
       .map(({ startedAt, queuedAt }) => (startedAt > queuedAt ? startedAt - queuedAt : 0n)),
