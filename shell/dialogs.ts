@@ -1,9 +1,10 @@
 import { join } from "node:path";
-import { app, type BrowserWindow, dialog, Menu } from "electron";
+import { type BrowserWindow, dialog, Menu } from "electron";
 import { PART_EXTENSIONS } from "../bridge/file-names";
 import type { MenuItem } from "../bridge/records";
 import { replaceFile } from "./files";
 import { pageWindow } from "./page-windows";
+import { usualFolder } from "./usual-folder";
 
 /** Over the main window, as the tray panel goes when it loses the focus. */
 function openDialog(options: Electron.OpenDialogOptions) {
@@ -42,7 +43,7 @@ export async function askWhere(
   filters: Electron.FileFilter[],
 ): Promise<string> {
   const options: Electron.SaveDialogOptions = {
-    defaultPath: join(app.getPath("downloads"), name),
+    defaultPath: join(usualFolder("Downloads"), name),
     filters,
     // Linux alone would save over a file without a word.
     properties: ["showOverwriteConfirmation"],

@@ -11,6 +11,7 @@ import { messageOf } from "./forwarding/network-errors";
 import { hashOf } from "./hash-file";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
+import { usualFolder } from "./usual-folder";
 
 const MIB = 1024 * 1024;
 /** The largest part that is handed to a page to be drawn. */
@@ -28,9 +29,9 @@ const details = (path: string) => stat(path).catch(() => undefined);
 /** The folders where parts are likely to lie, then the drives. */
 export async function places(): Promise<Place[]> {
   const all: Place[] = [
-    { name: "Downloads", path: app.getPath("downloads"), icon: "arrow.down.to.line" },
-    { name: "Desktop", path: app.getPath("desktop"), icon: "folder" },
-    { name: "Documents", path: app.getPath("documents"), icon: "doc" },
+    { name: "Downloads", path: usualFolder("Downloads"), icon: "arrow.down.to.line" },
+    { name: "Desktop", path: usualFolder("Desktop"), icon: "folder" },
+    { name: "Documents", path: usualFolder("Documents"), icon: "doc" },
     { name: "Home", path: app.getPath("home"), icon: "person" },
     ...(await drives()),
   ];

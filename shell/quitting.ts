@@ -13,6 +13,9 @@ import { surroundings } from "./surroundings";
 
 let programsEnded = false;
 
+/** Electron does not hear of it while it still tells that it was about to quit. */
+const quitAgain = () => setImmediate(() => app.quit());
+
 /** Has the application end only once all work is saved and its programs have ended. */
 export function followQuitting() {
   // An update closes the windows before it quits.
@@ -21,7 +24,7 @@ export function followQuitting() {
     const answer = mayQuit();
     if (answer) {
       event.preventDefault();
-      void answer.then((quits) => quits && app.quit());
+      void answer.then((quits) => quits && quitAgain());
       return;
     }
     leave();
@@ -35,7 +38,7 @@ export function followQuitting() {
     event.preventDefault();
     void endPrograms().then(() => {
       programsEnded = true;
-      app.quit();
+      quitAgain();
     });
   });
 }
