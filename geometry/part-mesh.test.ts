@@ -74,7 +74,6 @@ test("text, and files that hold nothing or too little", () => {
   });
   const empty = read(stlOf([]));
   expect([boxOf(empty).min.z, empty.tris.nearest(ray(at(0, 0, 1), down))]).toEqual([0, undefined]);
-  const whole = stlOf(blocks, "solid");
-  expect(() => read(whole.subarray(0, -1))).toThrow("No triangles were found in it");
-  expect(() => read(stlOf(blocks).subarray(0, -1))).toThrow("The file is cut short");
+  for (const header of ["solid", ""])
+    expect(() => read(stlOf(blocks, header).subarray(0, -1))).toThrow("The file is cut short");
 });

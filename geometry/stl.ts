@@ -5,7 +5,8 @@ const FACET = 50;
 
 /**
  * The corners of an STL file's triangles in the file's order, nine numbers each, binary or text. Those
- * of a solid look outwards, also where the file has them the wrong way round.
+ * of a solid look outwards, also where the file has them the wrong way round. A file that ends too
+ * early is refused: half a part looks like one.
  */
 export function cornersIn(bytes: Uint8Array): Float32Array {
   const corners = isText(bytes) ? textCorners(bytes) : binaryCorners(bytes);
@@ -14,10 +15,11 @@ export function cornersIn(bytes: Uint8Array): Float32Array {
   return outwards(corners);
 }
 
-/** Many binary files begin with "solid" as well: then their length tells. */
+/** Many binary files begin with "solid" as well: the words after it tell, or a length that is right. */
 function isText(bytes: Uint8Array): boolean {
-  const start = new TextDecoder().decode(bytes.subarray(0, 16)).trimStart().toLowerCase();
-  return start.startsWith("solid") && bytes.length !== HEADER + FACET * countIn(bytes);
+  const start = new TextDecoder().decode(bytes.subarray(0, 4096)).trimStart();
+  const hasWords = /^solid/i.test(start) && /\b(facet|endsolid)\b/i.test(start);
+  return hasWords && bytes.length !== HEADER + FACET * countIn(bytes);
 }
 
 function countIn(bytes: Uint8Array): number {
@@ -27,9 +29,16 @@ function countIn(bytes: Uint8Array): number {
 const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
   new DataView(buffer, byteOffset, byteLength);
 
+/** Some programs count none or too few, and some write more after the triangles that they count. */
+function trianglesIn(bytes: Uint8Array): number {
+  const counted = countIn(bytes);
+  const there = (bytes.length - HEADER) / FACET;
+  if (bytes.length < HEADER || counted > there) throw new Error("The file is cut short");
+  return counted === 0 || Number.isInteger(there) ? Math.floor(there) : counted;
+}
+
 function binaryCorners(bytes: Uint8Array): Float32Array {
-  const triangles = countIn(bytes);
-  if (bytes.length < HEADER + FACET * triangles) throw new Error("The file is cut short");
+  const triangles = trianglesIn(bytes);
   const view = viewOf(bytes);
   const corners = new Float32Array(9 * triangles);
   let to = 0;
@@ -44,9 +53,13 @@ function binaryCorners(bytes: Uint8Array): Float32Array {
 function textCorners(bytes: Uint8Array): Float32Array {
   const corners: number[] = [];
   const text = new TextDecoder().decode(bytes);
-  for (const [, x, y, z] of text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi))
-    corners.push(Number(x), Number(y), Number(z));
-  if (corners.length % 9) throw new Error("The file is cut short");
+  let end = 0;
+  for (const found of text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi)) {
+    corners.push(Number(found[1]), Number(found[2]), Number(found[3]));
+    end = found.index;
+  }
+  if (corners.length % 9 || !/endsolid/i.test(text.slice(end)))
+    throw new Error("The file is cut short");
   return new Float32Array(corners);
 }
 

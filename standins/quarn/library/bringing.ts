@@ -44,6 +44,9 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
         file: { sha256: file.sha256, name: file.name },
       };
       const known = library.fromFile(file);
+      // An older copy, perhaps from another folder, is the revision that it was.
+      const had = known && library.withShape(known.id, derived.previewSha256);
+      if (had) return brought(known, had);
       if (known) return brought(library.revise(known.id, revision).entry);
       const path = placeOf(file.device, file.path) || file.name;
       const entry = { name: file.name, kind: kindOf(file.name), path, addedBy: file.device };

@@ -63,6 +63,9 @@ test("a file that changed where it lies is a new revision of its part", async ()
   const other = await bring(await send("Foot.stl", plate(40), "/other/Foot.stl"));
   expect([same, changed, other].map((part) => part?.revision?.number)).toEqual([1, 2, 1]);
   expect(changed?.entry?.id).toBe(first?.entry?.id);
+  const old = await bring(await send("Foot.stl", plate(20), "/backup/Foot.stl"));
+  expect(old?.revision).toEqual(first?.revision);
+  expect(old?.entry).toMatchObject({ id: first?.entry?.id, latest: { number: 2 } });
   expect(quarn.entries.size).toBe(2);
 });
 
@@ -71,7 +74,10 @@ test("a file that cannot be read is refused with the reason, and leaves nothing"
   const missing = create(FileRefSchema, { name: "Gone.stl", sha256: "0".repeat(64) });
   for (const [file, reason] of [
     [await send("Foot.step", new Uint8Array(9)), /file is damaged/],
-    [await send("Foot.stl", new Uint8Array(9)), /holds no shape/],
+    [
+      await send("Foot.stl", plate(20).subarray(0, -50)),
+      /could not be read: the file is cut short/,
+    ],
     [await send("Foot.txt", new Uint8Array(9)), /not a part/],
     [missing, /did not reach quarn/],
   ] as const) {

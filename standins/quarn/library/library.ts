@@ -49,6 +49,10 @@ export class Library {
     return this.revisions(entryId).find(({ id }) => id === revisionId);
   }
 
+  withShape(entryId: string, previewSha256: string): Revision | undefined {
+    return this.revisions(entryId).find((revision) => revision.previewSha256 === previewSha256);
+  }
+
   source(revisionId: string): Source | undefined {
     return this.#sources.get(revisionId);
   }

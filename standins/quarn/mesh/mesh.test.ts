@@ -99,12 +99,16 @@ describe("reading part files", () => {
   const binary = writeStl(readStl(strToU8(textStl)));
   const miscounted = binary.slice();
   miscounted[80] = 0;
+  const named = binary.slice();
+  named.set(strToU8("solid of some program"));
+  const longer = new Uint8Array([...named, ...strToU8("written after it")]);
 
   it.each([
     ["text.stl", strToU8(textStl)],
     ["capitals.stl", strToU8(textStl.toUpperCase())],
     ["binary.STL", binary],
     ["miscounted.stl", miscounted],
+    ["longer.stl", longer],
     ["wedge.obj", strToU8(objOf(FACES))],
     ["inside-out.obj", strToU8(objOf(FACES.map((face) => face.toReversed())))],
     ["wedge.amf", strToU8(amf)],
@@ -187,6 +191,18 @@ describe("reading part files", () => {
       ["x.stl", vast],
     ] as const)
       await expect(readPart(name, bytes)).rejects.toThrow("the file is damaged");
+  });
+
+  it("refuses an STL that was cut off, wherever that is, and what is no solid", async () => {
+    for (const whole of [binary, named, strToU8(textStl)])
+      for (let end = 1; end < whole.length - "solid".length; end += 7)
+        await expect(readPart("x.stl", whole.subarray(0, end))).rejects.toThrow(
+          /cut short|no shape/,
+        );
+    const speck = writeStl(readStl(binary).map((mm) => mm * 1e-31));
+    await expect(readPart("x.stl", speck)).rejects.toThrow("too small to be printed");
+    const one = writeStl(readStl(binary).subarray(0, 9));
+    await expect(readPart("x.stl", one)).rejects.toThrow("make no solid");
   });
 });
 

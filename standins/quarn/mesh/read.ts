@@ -5,7 +5,7 @@ import { readAmf } from "./amf";
 import { withFiles } from "./gltf-files";
 import { readObj } from "./obj";
 import { readFbx, readGltf } from "./scenes";
-import { boundsOf, type Soup } from "./soup";
+import { boundsOf, type Soup, sizeOf } from "./soup";
 import { readStep } from "./step";
 import { readStl } from "./stl";
 import { readProject, wholeOf } from "./three-mf";
@@ -14,13 +14,17 @@ import { unpack } from "./zip";
 
 /** In mm: what is beyond all measure is no length. */
 const BEYOND = 1e6;
+/** In mm: what is thinner prints nothing. */
+const THINNEST = 1e-3;
+/** No solid has fewer corners, three to each of four triangles. */
+const FEWEST = 4 * 9;
 
 /** The shape in a part's file; fails with the reason when it cannot be read. */
 export async function readPart(name: string, bytes: Uint8Array): Promise<Soup> {
   const ending = name.split(".").pop()?.toLowerCase() ?? "";
   const read = isPartFile(name) ? READERS[ending] : undefined;
   if (!read) throw new Unreadable(`quarn cannot read ${ending.toUpperCase() || "such"} files here`);
-  return checked(await read(bytes));
+  return solid(checked(await read(bytes)));
 }
 
 /** The shape when it is one that could be printed, with its faces looking outwards. */
@@ -31,6 +35,14 @@ export function checked(soup: Soup): Soup {
     soup.every(Number.isFinite) && max.every((end, i) => end - (min[i] ?? 0) < BEYOND);
   if (!isMeasurable) throw new Unreadable("the file is damaged");
   return outwards(soup);
+}
+
+/** What is no more than a few triangles or a speck would print nothing. */
+function solid(soup: Soup): Soup {
+  if (soup.length < FEWEST) throw new Unreadable("its triangles make no solid");
+  if (Object.values(sizeOf(soup)).some((length) => length < THINNEST))
+    throw new Unreadable("its shape is too thin or too small to be printed");
+  return soup;
 }
 
 const READERS: Record<string, (bytes: Uint8Array) => Soup | Promise<Soup>> = {
