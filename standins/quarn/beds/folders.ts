@@ -3,6 +3,7 @@ import { type Bed, type Folder, FolderSchema } from "../../../protocol";
 import { newId } from "../library/library";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
+import { unnamedFolders } from "./folder-names";
 import { setsOf } from "./sets";
 
 export function makeFolder(quarn: Quarn, name: string, parentId = ""): Folder {
@@ -25,6 +26,7 @@ export function changeFolder(quarn: Quarn, id: string, change: Partial<Folder>):
   const folder = folderAt(quarn, id);
   const now = create(FolderSchema, { ...folder, ...change });
   now.name = named(now.name);
+  if (change.name) unnamedFolders(quarn).delete(id);
   if (now.name === folder.name && now.parentId === folder.parentId) return;
   quarn.folders.put({ ...now, updatedAt: BigInt(quarn.clock.now()) });
 }
@@ -36,7 +38,8 @@ export function moveBeds(quarn: Quarn, beds: readonly Bed[], toFolderId: string,
   const groupFor = (bed: Bed) => toFolderId || bed.id;
   const groups = moving.flatMap((bed) => [bed.groupId, groupFor(bed)]);
   const what = moving.length > 1 ? `moved ${moving.length} plates` : "moved a plate";
-  setsOf(quarn).change(groups, { what, by }, () => {
+  const arrived = moving.map(({ id }) => id);
+  setsOf(quarn).change(groups, { what, by, arrived }, () => {
     for (const bed of moving)
       quarn.beds.put({ ...bed, folderId: toFolderId, groupId: groupFor(bed) });
   });
@@ -56,5 +59,6 @@ export function deleteFolder(quarn: Quarn, id: string, by: string): void {
   for (const folder of quarn.folders.list()) {
     if (folder.parentId === id) changeFolder(quarn, folder.id, { parentId });
   }
+  unnamedFolders(quarn).delete(id);
   quarn.folders.delete(id);
 }

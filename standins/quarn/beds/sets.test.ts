@@ -3,13 +3,16 @@ import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   type Bed,
+  type BedItem,
   BedItemSchema,
   BedSchema,
   BedService,
   FolderService,
   QueueService,
   SliceService,
+  SliceSettingsSchema,
   SliceState,
+  TargetSchema,
   TaskState,
 } from "../../../protocol";
 import { libraryOf } from "../library/library";
@@ -128,6 +131,18 @@ test("what a page does not own or know stays, and a second plate at the top make
   const { versions } = await client(BedService).listBedVersions({ groupId: folders[0]?.id });
   expect(versions.map(({ what }) => what)).toEqual(["added a plate", "made the bed"]);
 
+  // Nobody has named the folder: it follows the plate that it is called after.
+  const [hooks, second] = beds as [Bed, Bed];
+  const rename = async (bed: Bed, name: string) => {
+    const kept = quarn.beds.list().map((one) => (one.id === bed.id ? { ...one, name } : one));
+    await save("", [bed.groupId, kept[0]?.version ?? 0, kept]);
+    return quarn.folders.list()[0]?.name;
+  };
+  expect(await rename(second, "Lids")).toBe("Hooks");
+  expect(await rename(hooks, "Order 4711")).toBe("Order 4711");
+  await client(FolderService).renameFolder({ id: folders[0]?.id, name: "Anna" });
+  expect(await rename(hooks, "Order 4712")).toBe("Anna");
+
   await client(FolderService).deleteFolder({ id: folders[0]?.id });
   const left = quarn.beds.list().map(({ id, groupId, folderId }) => [id, groupId, folderId]);
   expect(left).toEqual([bed.id, plate.id].map((id) => [id, id, ""]));
@@ -186,6 +201,47 @@ test("a set goes back to an earlier version as a new one", async () => {
     [named[0]?.version, "named it", 0],
     [bed.version, "made the bed", 0],
   ]);
+});
+
+test("going back takes no bed along that came from another folder since", async () => {
+  const { quarn, client, beds, make } = await start();
+  const { folder } = await client(FolderService).createFolder({ name: "Anna" });
+  const groupId = folder?.id ?? "";
+  const [first, guest] = [await make(groupId), await make()];
+  await client(FolderService).move({ bedIds: [guest.id], toFolderId: groupId });
+  const later = await make(groupId);
+  await beds.restoreBedVersion({ groupId, number: first.version });
+  expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id]);
+  await beds.restoreBedVersion({ groupId, number: later.version });
+  expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id, later.id]);
+});
+
+test("the history says what each save without words has changed", async () => {
+  const { quarn, beds, save, make } = await start();
+  const { id, groupId } = await make();
+  const at = (x: number, yawDegrees = 0) => ({ placement: { x, y: 20, yawDegrees } });
+  const [a, b, c] = ["a", "b", "c"].map((id) => item(id, at(20))) as [BedItem, BedItem, BedItem];
+  const red = { color: "#C12E1F" };
+  const plate = { id: "aaaaaaaaaaaa", title: "Empty bed", groupId };
+  const second = create(BedSchema, { ...plate, items: [c] });
+  const cases: [string, Partial<Bed>, Bed?][] = [
+    ["added 3 parts", { items: [a, b, c] }],
+    ["moved 2 parts", { items: [item("a", at(40)), item("b", at(60)), c] }],
+    ["took off 1 part and turned 1 part", { items: [item("a", at(40, 90)), c] }],
+    ["changed the color of 1 part", { items: [item("a", { ...at(40, 90), ...red }), c] }],
+    ["renamed it “Order 4711”", { name: "Order 4711" }],
+    ["changed the filament and the color", { settings: create(SliceSettingsSchema, red) }],
+    ["changed the printers", { target: create(TargetSchema, { printerIds: ["x"] }) }],
+    ["added a plate and moved 1 part to another plate", { items: [a] }, second],
+  ];
+  for (const [what, change, other] of cases) {
+    const bed = quarn.beds.get(id) as Bed;
+    const [saved] = (
+      await save("", [groupId, bed.version, [{ ...bed, ...change }, other ?? []].flat()])
+    ).beds;
+    const { versions } = await beds.listBedVersions({ groupId: saved?.groupId });
+    expect(versions[0]?.what).toBe(what);
+  }
 });
 
 test("a bed whose slice finds no room on the disk is sliced once there is some", async () => {

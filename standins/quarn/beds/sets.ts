@@ -20,15 +20,24 @@ import type { Quarn } from "../quarn";
 import { plain, type Table } from "../records";
 import { found, invalid, refusal } from "../refusals";
 import { UNDER_WAY } from "./bed-states";
+import { followNames, unnamedFolders } from "./folder-names";
 import { defaultsOf, outdate, plateOf, type Room, roomsOf } from "./plates";
 import { titleOf } from "./titles";
 import { uidsOf } from "./uids";
-
-type Version = { number: number; what: string; at: number; by: string; restored: number };
-type SetRecord = { id: string; version: number; versions: Version[] };
+import { whatChanged } from "./what-changed";
 
 /** What is said of a change in a set's history. */
-export type Said = { what: string; by?: string; restored?: number };
+export type Said = {
+  what: string;
+  by?: string;
+  restored?: number;
+  /** The beds that came from elsewhere. */
+  arrived?: string[];
+};
+
+type Version = Required<Omit<Said, "arrived">> &
+  Pick<Said, "arrived"> & { number: number; at: number };
+type SetRecord = { id: string; version: number; versions: Version[] };
 
 const VERSIONS_KEPT = 50;
 
@@ -125,7 +134,13 @@ class Sets {
     const here = beds.filter(
       ({ id }) => (this.#quarn.beds.get(id)?.groupId ?? groupId) === groupId,
     );
-    const state = { groupId, version: this.versionOf(groupId), beds: here } as SetState;
+    // Nor does it take along what has come from elsewhere since.
+    const since = this.#sets.get(groupId)?.versions.filter((version) => version.number > number);
+    const arrived = new Set(since?.flatMap((version) => version.arrived ?? []));
+    for (const { id } of here) arrived.delete(id);
+    const others = this.bedsOf(groupId).filter(({ id }) => arrived.has(id));
+    const all = [...here, ...others];
+    const state = { groupId, version: this.versionOf(groupId), beds: all } as SetState;
     return this.save([state], { what: "", by, restored: number });
   }
 
@@ -189,14 +204,17 @@ class Sets {
     const place = { folderId, groupId: folderId || groupId };
     const now = sent.map((bed) => this.#merged({ ...bed, ...place }, beds.get(bed.id)));
     const ids = new Set(sent.map(({ id }) => id));
-    const gone = this.bedsOf(groupId).filter(({ id }) => !ids.has(id));
+    const before = this.bedsOf(groupId);
+    const gone = before.filter(({ id }) => !ids.has(id));
     const changed = now.filter((bed) => beds.get(bed.id) !== bed);
     if (gone.length + changed.length === 0) return now;
     this.#remember(groupId);
     if (place.groupId !== groupId) this.#handOver(groupId, place.groupId);
     for (const bed of gone) this.#remove(bed);
     for (const bed of changed) beds.put(bed);
-    this.#advance(place.groupId, said);
+    followNames(this.#quarn, folderId, { before, after: now });
+    const what = said.what || (said.restored ? "" : whatChanged(before, now));
+    this.#advance(place.groupId, { ...said, what });
     return this.#asKept(now);
   }
 
@@ -218,6 +236,7 @@ class Sets {
     const at = BigInt(clock.now());
     const name = sent[0]?.name || sent[0]?.title || "New folder";
     const folder = { id: newId(), name, createdAt: at, updatedAt: at };
+    unnamedFolders(this.#quarn).put({ id: folder.id });
     return folders.put(create(FolderSchema, folder)).id;
   }
 
@@ -282,13 +301,12 @@ class Sets {
     }
   }
 
-  #advance(groupId: string, { what, by = "", restored = 0 }: Said): void {
+  #advance(groupId: string, { what, by = "", restored = 0, arrived }: Said): void {
     const record = this.#sets.get(groupId);
     const version = this.versionOf(groupId) + 1;
     for (const bed of this.bedsOf(groupId)) this.#quarn.beds.put({ ...bed, version });
     const at = this.#quarn.clock.now();
-    const words = what || (restored ? "" : "changed the plates");
-    const made = { number: version, what: words, at, by, restored };
+    const made = { number: version, what, at, by, restored, arrived };
     const first = { number: version - 1, what: "made the bed", at, by: "", restored: 0 };
     const before =
       record?.versions ?? (this.#contents.has(`${groupId} ${first.number}`) ? [first] : []);
