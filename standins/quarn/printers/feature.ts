@@ -174,8 +174,8 @@ export const printers: Feature = {
         return {};
       },
 
-      controlPrint: ({ printerId, action }, context) => {
-        control(quarn, printerId, action, callerOf(quarn, context));
+      controlPrint: ({ printerId, action, jobId }, context) => {
+        control(quarn, printerId, action, callerOf(quarn, context), jobId);
         return {};
       },
 

@@ -304,10 +304,19 @@ const DONE: Record<PrintAction, string> = {
   [PrintAction.STOP]: "stopped the print",
 };
 
-export function control(quarn: Quarn, id: string, action: PrintAction, by: string): void {
+/** @param meant the print's job, where another one may have begun since it was asked for */
+export function control(
+  quarn: Quarn,
+  id: string,
+  action: PrintAction,
+  by: string,
+  meant = "",
+): void {
   const { printer, machine } = commanded(quarn, id);
   const { run } = machine;
   if (!run) throw refusal(`${printer.name} has no print on it`);
+  if (meant && meant !== run.jobId)
+    throw refusal(`That print is over, and ${printer.name} is at another one`);
   if (action === PrintAction.PAUSE && run.paused) throw refusal("The print is paused already");
   if (action === PrintAction.RESUME && !run.paused) throw refusal("The print is not paused");
   if (!DONE[action]) throw refusal("Say what to do with the print");
