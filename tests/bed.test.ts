@@ -132,6 +132,10 @@ test("quitting and reloading ask before they lose what the server could not save
   await expect.poll(() => plate().textContent()).toContain("1 part");
   await app.hold("QueueService.Enqueue");
   await button("Queue").click();
+  // Who leaves the bed and comes back cannot queue it twice.
+  await app.go("/printers");
+  await app.desktop({ do: "menu", item: "View/Back" });
+  expect(await button("Queue").isDisabled()).toBe(true);
   await asks(quit, "Keep open", "What you asked for last has not reached quarn yet");
   await app.release();
   await app.window.getByText("Queued for later: For the shop").waitFor();

@@ -180,10 +180,14 @@ test("a file of this computer comes onto a bed, and has a page with its versions
   const parts = app.window.getByRole("grid", { name: "Parts", exact: true });
   const part = parts.getByRole("row").filter({ hasText: "Cube.stl" });
   const make = app.window.getByRole("button", { name: "New bed with it" });
-  // Who has gone elsewhere meanwhile stays there, and is told.
+  // Who has gone elsewhere meanwhile stays there, and is told; who comes back cannot ask for it twice.
   const goAway = async () => {
     await part.click();
     await make.click();
+    await app.go("/history");
+    await app.go("/library/parts");
+    await part.click();
+    expect(await make.isDisabled()).toBe(true);
     await app.go("/history");
     await app.release();
   };

@@ -5,6 +5,7 @@ import { track } from "../data/analytics.svelte";
 import { now, watchClock } from "../data/clock.svelte";
 import { plural } from "../data/formats";
 import { router } from "../data/router.svelte";
+import { UnderWay } from "../data/under-way";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor";
 import { editorFor } from "../editor/editors";
@@ -53,14 +54,16 @@ export class BedPage {
   problems = $state.raw<Problems>(new Map());
   /** Beds to add as plates are being chosen. */
   adding = $state(false);
-  /** The person is asked whether to delete it. */
-  deleting = $state.raw<Bed>();
+  /** The plate that the person is asked whether to delete, by its id. */
+  deleting = $state("");
   history = $state(false);
   /** What the options are of while parts are chosen. */
   speaksFor = $state<"parts" | "plates">("parts");
 
   readonly asked: AskedBed;
   readonly newBed = new NewBed();
+  /** The beds being copied. */
+  readonly copying = new UnderWay();
 
   /** None while a bed is being made. */
   readonly editor = $derived.by(() => {
@@ -138,7 +141,7 @@ export class BedPage {
     this.sliced = false;
     this.history = false;
     this.adding = false;
-    this.deleting = undefined;
+    this.deleting = "";
   }
 
   openPlate(id: string, add: boolean): void {
@@ -150,7 +153,7 @@ export class BedPage {
   deletePlate(plate: Bed): Promise<void> | undefined {
     if (isEmpty(plate) && plate.state !== BedState.QUEUED)
       return this.editor?.edits.deletePlate(plate.id);
-    this.deleting = plate;
+    this.deleting = plate.id;
     return undefined;
   }
 
@@ -180,10 +183,10 @@ export class BedPage {
 
   async copyBed(): Promise<void> {
     const { path } = router;
-    const name = this.bed?.title || "The bed";
-    const copy = await toldElsewhere(
-      async () => this.editor?.edits.copy(),
-      `${name} could not be copied`,
+    const { editor, bed } = this;
+    if (!editor || !bed) return;
+    const copy = await this.copying.run([bed.id], () =>
+      toldElsewhere(() => editor.edits.copy(), `${bed.title || "The bed"} could not be copied`),
     );
     if (copy)
       leadOn(router.path === path, `Copied: ${copy.title}`, () => router.go(`/bed/${copy.id}`));

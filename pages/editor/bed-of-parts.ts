@@ -1,5 +1,6 @@
 import { track } from "../data/analytics.svelte";
 import { router } from "../data/router.svelte";
+import { UnderWay } from "../data/under-way";
 import { lotName } from "../incoming/bringing.svelte";
 import type { EntryAsked } from "../incoming/parts-target";
 import { leadOn } from "../kit/lead-on";
@@ -8,10 +9,17 @@ import { beds } from "../server/transport";
 import type { Editor } from "./editor";
 import { editorFor } from "./editors";
 
+/** The parts on their way onto a new bed, by their ids. */
+export const ontoNewBed = new UnderWay();
+
 /** Makes a bed with these parts on, laid out where they fit, and leads on to it. */
 export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
+  const ids = parts.map(({ id }) => id);
+  if (ontoNewBed.has(...ids)) return;
   const { path } = router;
-  const route = await newBedWith(({ incoming }) => incoming.addEntries(parts));
+  const route = await ontoNewBed.run(ids, () =>
+    newBedWith(({ incoming }) => incoming.addEntries(parts)),
+  );
   const words = `On a new bed: ${lotName(parts)}`;
   leadOn(router.path === path, words, () => router.go(route));
 }

@@ -1,4 +1,5 @@
 import type { Job } from "../../protocol";
+import { beingQueued } from "../beds/being-queued";
 import { track } from "../data/analytics.svelte";
 import { sentence } from "../data/formats";
 import { router } from "../data/router.svelte";
@@ -10,8 +11,6 @@ import { calledBed } from "./job-words";
 
 /** What a person does about a print that has ended. */
 export class JobDeeds {
-  /** A print of its bed is being queued. */
-  queueing = $state(false);
   readonly marking = new Command("The print could not be marked failed");
   /** It was marked failed here, whatever the last read says. */
   marked = $state(false);
@@ -22,14 +21,12 @@ export class JobDeeds {
 
   /** Queues its bed once more, before the others. */
   async printAgain(job: Job): Promise<void> {
-    if (this.queueing) return;
-    this.queueing = true;
-    try {
-      const send = () => queue.enqueue({ bedIds: [job.bedId], count: 1, front: true });
-      await toldElsewhere(send, `${sentence(calledBed(job))} could not be queued`);
-    } finally {
-      this.queueing = false;
-    }
+    const bedIds = [job.bedId];
+    if (beingQueued.has(...bedIds)) return;
+    const send = () => queue.enqueue({ bedIds, count: 1, front: true });
+    await beingQueued.run(bedIds, () =>
+      toldElsewhere(send, `${sentence(calledBed(job))} could not be queued`),
+    );
     track("bed_queued", { beds: 1, from: "print" });
     sayQueued(`Queued ready: ${calledBed(job)}`);
   }

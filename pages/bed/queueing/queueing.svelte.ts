@@ -1,5 +1,6 @@
 import type { Bed } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
+import { beingQueued } from "../../beds/being-queued";
 import type { Problems } from "../../editor/engine-calls/check";
 import { type Doubt, doubtsOf } from "../part-problems";
 
@@ -29,7 +30,6 @@ export interface QueueRequest {
 
 /** The way from a plate into the queue. It asks first where parts cannot print as they lie. */
 export class Queueing {
-  busy = $state(false);
   /** Waits until the person says that it is meant. */
   asking = $state.raw<QueueRequest>();
   /** Of the plates that are not drawn, as they were when they were last to be queued. */
@@ -56,6 +56,11 @@ export class Queueing {
     this.#isSeen = isSeen;
   }
 
+  /** One of these plates is on its way into the queue, also from an earlier visit or another page. */
+  get busy(): boolean {
+    return beingQueued.has(...this.#plates.group.map(({ id }) => id));
+  }
+
   get #picked(): readonly string[] {
     return this.#plates.picked ?? [];
   }
@@ -77,21 +82,31 @@ export class Queueing {
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
+    if (this.busy) return;
     // Others may be picked, or another bed opened, before these are checked and saved.
     const { onqueue } = this.#plates;
     const request = { all, picked: this.#picked, ready };
     const asked = this.#asked(all, request.picked);
-    await this.#busily(() => this.#check(asked));
+    await this.#busily(asked, () => this.#check(asked));
     const isSeen = this.#isSeen();
     const now = isSeen ? this.#asked(all, request.picked) : asked;
-    if (this.#doubtsOn(now).length === 0) return this.queue(request, onqueue);
+    if (this.#doubtsOn(now).length === 0) return this.#queue(now, request, onqueue);
     if (!isSeen)
       throw new Error("Some parts cannot print where they are. Open the bed and queue it again");
     this.asking = request;
   }
 
-  queue(request: QueueRequest, onqueue = this.#plates.onqueue): Promise<void> {
-    return this.#busily(async () => {
+  queue(request: QueueRequest): Promise<void> {
+    const plates = this.#asked(request.all, request.picked);
+    return this.#queue(plates, request, this.#plates.onqueue);
+  }
+
+  #queue(
+    plates: readonly Bed[],
+    request: QueueRequest,
+    onqueue: PlatesToQueue["onqueue"],
+  ): Promise<void> {
+    return this.#busily(plates, async () => {
       await onqueue(request);
       this.asking = undefined;
     });
@@ -107,12 +122,10 @@ export class Queueing {
     this.#found = new Map([...found].filter(([id]) => !drawn.has(id)));
   }
 
-  async #busily(work: () => Promise<void>): Promise<void> {
-    this.busy = true;
-    try {
-      await work();
-    } finally {
-      this.busy = false;
-    }
+  #busily(plates: readonly Bed[], work: () => Promise<void>): Promise<void> {
+    return beingQueued.run(
+      plates.map(({ id }) => id),
+      work,
+    );
   }
 }

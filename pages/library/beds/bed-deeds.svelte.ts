@@ -1,3 +1,4 @@
+import { beingQueued } from "../../beds/being-queued";
 import { track } from "../../data/analytics.svelte";
 import { plural, sentence } from "../../data/formats";
 import { router } from "../../data/router.svelte";
@@ -30,8 +31,6 @@ export class BedDeeds {
   readonly #change = new Attempt();
   /** Which beds were not queued, and why. */
   note = $state("");
-  /** Beds are being queued. */
-  busy = $state(false);
   /** Its page was left: what there is to say must be said elsewhere. */
   #left = false;
   readonly #list: BedList;
@@ -43,6 +42,11 @@ export class BedDeeds {
   /** The last change takes long enough to say so. */
   get slow(): boolean {
     return this.#change.spinning;
+  }
+
+  /** Beds are being queued, from here or from another page. */
+  get busy(): boolean {
+    return beingQueued.any;
   }
 
   get importing(): string {
@@ -63,8 +67,7 @@ export class BedDeeds {
     if (!only) return;
     const one = this.#list.beds.get(only)?.title ?? "the bed";
     const name = others.length > 0 ? plural(ids.length, "bed") : one;
-    this.busy = true;
-    try {
+    await beingQueued.run(ids, async () => {
       const send = () => queue.enqueue({ bedIds: ids, count: 1, later: !ready });
       await toldElsewhere(send, `${sentence(name)} could not be queued`);
       track("bed_queued", {
@@ -76,9 +79,7 @@ export class BedDeeds {
         onclick: () => router.go("/queue"),
       });
       await Promise.all([live.refreshBeds(ids), live.refreshQueue()]);
-    } finally {
-      this.busy = false;
-    }
+    });
   }
 
   /** Opens beds, with all plates of their sets. */

@@ -104,7 +104,10 @@ test("a folder is queued with all that waits in it, by name, each bed once and i
   await vi.waitFor(() => expect(enqueued).toHaveLength(1));
   // A second press meanwhile, from wherever it comes, queues nothing twice.
   await deeds.queue(items("loose"), true);
-  const lines = bedMenu(items("loose"), list, deeds, () => {});
+  // Nor does one who has left the page and is back.
+  const back = new BedDeeds(list);
+  await back.queue(items("loose"), true);
+  const lines = bedMenu(items("loose"), list, back, () => {});
   expect(lines.filter(({ label }) => label.startsWith("Queue")).every((it) => it.disabled)).toBe(
     true,
   );
