@@ -120,6 +120,11 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   await open("Cedar");
   await window.getByRole("button", { name: "Set what AMS slot 3 holds" }).click();
   const sheet = window.getByRole("dialog", { name: "What AMS slot 3 holds" });
+  // A reel that is taken out meanwhile is not there any more.
+  const { id, trays } = await printer("Cedar");
+  await app.simulation({ printer: id, set: { trays: trays.with(2, { index: 2 } as never) } });
+  await sheet.getByText("Not known: the printer has not said").waitFor();
+  await app.simulation({ printer: id, set: { trays } });
   await sheet.getByRole("button", { name: "Filament PLA Basic" }).click();
   await window.keyboard.type("pla matte");
   await window.keyboard.press("Enter");

@@ -1,27 +1,25 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { ChangerKindSchema, ChangerSort } from "../../../protocol";
-import { edited, editOf, isChanged } from "./edited-kind";
+import { edited, isChanged } from "./edited-kind";
 
-test("a new name keeps the preset that was imported while the sheet was open", () => {
-  const kind = { id: "swap", name: "Swapper", sort: ChangerSort.STACK };
-  const withEnd = (end: string) =>
-    create(ChangerKindSchema, {
-      ...kind,
-      settings: [{ key: "machine_end_gcode", values: [end] }],
-    });
-  const opened = withEnd("G1 old");
-  const saved = edited(opened, [withEnd("G1 new")], { name: " Plate swapper ", clears: true });
-  expect(saved).toMatchObject({
-    name: "Plate swapper",
-    sort: ChangerSort.CLEARER,
-    settings: [{ values: ["G1 new"] }],
+test("only what was typed is changed of a kind", () => {
+  const { STACK, CLEARER } = ChangerSort;
+  const kind = create(ChangerKindSchema, {
+    ...{ id: "swap", name: "Swapper", sort: STACK },
+    settings: [{ key: "machine_end_gcode", values: ["G1"] }],
   });
-
-  const edit = editOf(opened);
-  expect(
-    [edit, { ...edit, name: " Swapper " }, { ...edit, clears: true }].map((one) =>
-      isChanged(opened, one),
-    ),
-  ).toEqual([false, false, true]);
+  const { settings } = kind;
+  expect(edited(kind, { name: " Plate swapper " })).toMatchObject({
+    name: "Plate swapper",
+    sort: STACK,
+    settings,
+  });
+  expect(edited(kind, { clears: true })).toMatchObject({
+    name: "Swapper",
+    sort: CLEARER,
+    settings,
+  });
+  const cases = [{}, { name: " Swapper " }, { clears: true }];
+  expect(cases.map((typed) => isChanged(kind, typed))).toEqual([false, false, true]);
 });

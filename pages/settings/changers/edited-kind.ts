@@ -6,26 +6,25 @@ interface KindEdit {
   clears: boolean;
 }
 
-export const editOf = ({ name, sort }: ChangerKind): KindEdit => ({
+/** What was typed over a kind, which others may change too; the rest stays as it is. */
+export type TypedKind = Partial<KindEdit>;
+
+/** The kind as its sheet shows it. */
+export const editOf = ({ name, sort }: ChangerKind, typed: TypedKind = {}): KindEdit => ({
   name,
   clears: sort === ChangerSort.CLEARER,
+  ...typed,
 });
 
-export function isChanged(kind: ChangerKind, { name, clears }: KindEdit): boolean {
+export function isChanged(kind: ChangerKind, typed: TypedKind): boolean {
   const was = editOf(kind);
+  const { name, clears } = editOf(kind, typed);
   return name.trim() !== was.name || clears !== was.clears;
 }
 
-/**
- * The kind as it is saved: the server takes the whole record, so the edit is laid over the newest
- * one, which may have got another preset while the sheet was open.
- */
-export function edited(
-  opened: ChangerKind,
-  kinds: readonly ChangerKind[] | undefined,
-  { name, clears }: KindEdit,
-): ChangerKind {
-  const newest = kinds?.find(({ id }) => id === opened.id) ?? opened;
+/** The kind as it is saved: the server takes the whole record. */
+export function edited(newest: ChangerKind, typed: TypedKind): ChangerKind {
+  const { name, clears } = editOf(newest, typed);
   const sort = clears ? ChangerSort.CLEARER : ChangerSort.STACK;
   return { ...newest, name: name.trim(), sort };
 }
