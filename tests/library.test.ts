@@ -139,6 +139,40 @@ test("a bed's new name stays when it is taken, and the old one when it is refuse
   await item("Stove knobs").waitFor();
 });
 
+test("a name and a search go on being typed, whatever others do to the list", async () => {
+  const { keyboard } = app.window;
+  const field = app.window.getByRole("textbox", { name: "Name" });
+  type Listed = { list: { id: string; title: string }[] };
+  const { list: beds } = await app.simulation<Listed>({ list: "beds" });
+  const others = (bed: string, title: string) => {
+    const id = beds.find((one) => one.title === bed)?.id;
+    return app.simulation({ bed: id, set: { title, updatedAt: String(Date.now() + 60_000) } });
+  };
+  await item("Phone stands").click(NAME);
+  await press("F2");
+  await keyboard.type("Gar");
+  await others("Phone stands", "Tablet stands");
+  await others("Next market", "The fair");
+  await item("The fair").waitFor();
+  await keyboard.type("den");
+  expect(await field.inputValue()).toBe("Garden");
+  await press("Enter");
+  await list()
+    .getByRole("row", { name: /^Garden / })
+    .waitFor();
+
+  await app.hold("FolderService.CreateFolder");
+  await press("Control+Shift+N");
+  await press("Control+f");
+  await keyboard.type("new f");
+  await app.release();
+  await item("New folder").waitFor();
+  await keyboard.type("old");
+  const search = app.window.getByRole("searchbox", { name: "Search Beds" });
+  expect([await search.inputValue(), await field.count()]).toEqual(["new fold", 0]);
+  await search.press("Escape");
+});
+
 test("a project's plates become beds in a folder of their own, which is queued whole", async () => {
   const file = join(folder, "Shelf.3mf");
   writeFileSync(file, project(["Left side", "Right side"]));

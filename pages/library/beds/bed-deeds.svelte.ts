@@ -9,6 +9,7 @@ import { Attempt } from "../../kit/attempt.svelte";
 import { Command } from "../../kit/command.svelte";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
+import { fieldTypedIn } from "../../kit/meant-for-page";
 import { toldElsewhere } from "../../kit/told-elsewhere";
 import { live } from "../../server/live.svelte";
 import { beds, folders, queue } from "../../server/transport";
@@ -173,7 +174,8 @@ export class BedDeeds {
     await live.refreshBeds();
     const [first, ...others] = made;
     const toBed = () => router.go(`/bed/${first?.id}`);
-    const hasWaited = !this.#left && folderOf(shown.folder) === folderId;
+    const isHere = !this.#left && folderOf(shown.folder) === folderId;
+    const hasWaited = isHere && !fieldTypedIn();
     if (!hasWaited && first) leadOn(false, `Imported: ${underWay.file}`, toBed);
     else if (folder) shown.folder = folderItem(folder.id);
     else if (alone && first && others.length === 0) toBed();

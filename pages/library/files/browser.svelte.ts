@@ -46,7 +46,8 @@ export class Browser {
       const place = id === undefined ? -1 : boxes.findIndex((box) => box.id === id);
       if (place >= 0 && !places.includes(place)) places.push(place);
     }
-    return places;
+    // Drawn elsewhere among the others, what is held would be moved about in the page.
+    return places.sort((a, b) => a - b);
   });
 
   get searchId(): string {

@@ -1,6 +1,7 @@
 import { now } from "../../data/clock.svelte";
 import { plural } from "../../data/formats";
 import { period } from "../../kit/dates";
+import { HeldStill } from "../../kit/held-still.svelte";
 import { type Column, carried, fitting } from "./columns";
 import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
@@ -20,6 +21,12 @@ const TRAIL_ROOM = 280;
 interface TreeRow {
   item: FileItem;
   depth: number;
+}
+
+/** What is drawn, and how deep each item of the tree lies. */
+interface Drawn {
+  groups: Group[];
+  depths: number[];
 }
 
 /** What of a page's items is drawn, in which order and where. */
@@ -42,12 +49,28 @@ export class Listing {
     this.flat && this.#shown.view === "tree" ? "list" : this.#shown.view,
   );
 
-  readonly #rows = $derived.by(() => (this.flat ? [] : this.#rowsIn(this.#shown.folder, 0)));
-  readonly groups: Group[] = $derived.by(() => {
-    if (!this.flat) return [{ title: "", items: this.#rows.map(({ item }) => item) }];
+  /** What the person asks for themselves shows at once, wherever the pointer is. */
+  readonly still = $derived.by(() => {
+    const { folder, search, sort, view, open } = this.#shown;
+    void [folder, search, sort, view, open];
+    return new HeldStill({ restMs: 1500, deedMs: 1000 });
+  });
+  readonly #newest: Drawn = $derived.by(() => {
     const { folder, search, sort } = this.#shown;
+    if (!this.flat) {
+      const rows = this.#rowsIn(folder, 0);
+      const items = rows.map(({ item }) => item);
+      return { groups: [{ title: "", items }], depths: rows.map(({ depth }) => depth) };
+    }
     const items = this.searching ? found(this.tree, folder, search) : inFolder(this.tree, folder);
-    return grouped(this.tree, items, sort, (ms) => period(ms, this.minute));
+    return { groups: grouped(this.tree, items, sort, (ms) => period(ms, this.minute)), depths: [] };
+  });
+  readonly #held = $derived(this.still.last(this.#newest));
+  readonly groups: Group[] = $derived.by(() => {
+    const { groups } = this.#held;
+    if (this.#held === this.#newest) return groups;
+    const now = (item: FileItem) => this.tree.byId.get(item.id) ?? item;
+    return groups.map(({ title, items }) => ({ title, items: items.map(now) }));
   });
   readonly drawn = $derived(this.groups.flatMap(({ items }) => items));
   readonly chosen = $derived.by(() => {
@@ -89,7 +112,7 @@ export class Listing {
 
   /** How many folders of the tree an item is drawn inside. */
   depthOf(place: number): number {
-    return this.#rows[place]?.depth ?? 0;
+    return this.#held.depths[place] ?? 0;
   }
 
   /** The line beside an item's name; a search says there where the item lies. */

@@ -1,16 +1,23 @@
+import { fieldTypedIn } from "../../kit/meant-for-page";
 import { type FileItem, freeName } from "./items";
 import type { Listing } from "./listing.svelte";
 import type { Page } from "./page";
-import { one } from "./picks";
+import { one, type Picks } from "./picks";
 import type { Shown } from "./shown.svelte";
+
+/** A folder that was asked for, and what was searched for and picked then. */
+interface Asked {
+  id: string;
+  search: string;
+  picks: Picks;
+}
 
 /** The change of one item's name in its place, and new folders, which begin with one. */
 export class Naming {
-  /** The item whose name is being typed. */
-  id = $state<string>();
   draft = $state("");
+  #item = $state.raw<FileItem>();
   /** A folder that was made and is not listed yet. */
-  #made = $state<string>();
+  #made = $state.raw<Asked>();
   readonly #shown: Shown;
   readonly #listing: Listing;
   readonly #page: Page;
@@ -21,11 +28,16 @@ export class Naming {
     this.#page = page;
   }
 
-  begin({ id, name }: FileItem): void {
+  /** The item whose name is being typed. */
+  get id(): string | undefined {
+    return this.#item?.id;
+  }
+
+  begin(item: FileItem): void {
     this.commit();
     if (!this.#page.onrename) return;
-    this.id = id;
-    this.draft = name;
+    this.#item = item;
+    this.draft = item.name;
   }
 
   /** Begins with the chosen item; `false` where that is not one, or names cannot be changed. */
@@ -36,9 +48,12 @@ export class Naming {
     return true;
   }
 
-  /** A field that goes loses the focus and commits once more: then nothing is being named. */
+  /**
+   * A field that goes loses the focus and commits once more: then nothing is being named. An item
+   * that others have changed meanwhile may not be listed any more, and gets its name all the same.
+   */
   commit(): void {
-    const item = this.#listing.tree.byId.get(this.id ?? "");
+    const item = this.#item;
     const name = this.draft.trim();
     this.cancel();
     if (item && name && name !== item.name) this.#page.onrename?.(item.id, name);
@@ -46,25 +61,33 @@ export class Naming {
 
   /** Drops what was typed. */
   cancel(): void {
-    if (this.id !== undefined) this.id = undefined;
+    if (this.#item) this.#item = undefined;
   }
 
   /** `false` where folders cannot be made. */
   newFolder(): boolean {
-    const { folder } = this.#shown;
+    const { folder, search, picks } = this.#shown;
     const made = this.#page.onnewfolder?.(folder, freeName(this.#listing.tree, folder));
     made?.then((id) => {
-      this.#made = id;
+      this.#made = id === undefined ? undefined : { id, search, picks };
     });
     return made !== undefined;
   }
 
-  /** Has a new folder named once it is listed, unless the person has gone elsewhere. */
+  /** Has a new folder named once it is listed, unless the person has gone on to something else. */
   greet(): void {
-    const item = this.#listing.tree.byId.get(this.#made ?? "");
-    if (!item) return;
+    const asked = this.#made;
+    const item = this.#listing.tree.byId.get(asked?.id ?? "");
+    if (!asked || !item) return;
     this.#made = undefined;
-    if (this.#listing.tree.parents.get(item.id) !== this.#shown.folder) return;
+    const { folder, search, picks } = this.#shown;
+    const hasWaited =
+      this.#listing.tree.parents.get(item.id) === folder &&
+      search === asked.search &&
+      picks === asked.picks &&
+      !fieldTypedIn();
+    if (!hasWaited) return;
+    this.#listing.still.showDeed();
     this.#shown.search = "";
     this.#shown.picks = one(item.id);
     this.begin(item);
