@@ -10,6 +10,7 @@ import {
   type WatchChange,
 } from "../../protocol";
 import { message } from "../data/formats";
+import { isPanel } from "../data/page-name";
 import { soon } from "./debounce";
 import { combine, type Freshness, freshOf, UNREACHABLE } from "./freshness";
 import { onAnswer } from "./interceptors";
@@ -242,7 +243,8 @@ export class Live {
   #reconnected(): void {
     this.refreshQueue();
     this.refreshRunning();
-    this.refreshBeds();
+    // The panel shows none: after a busy year they would take more memory than all else in it.
+    if (!isPanel()) this.refreshBeds();
     this.refreshCatalog();
     this.bedTicks.tick("");
     for (const counter of Object.values(COUNTERS)) {
@@ -286,7 +288,7 @@ export class Live {
         break;
       case Topic.BEDS:
         this.bedTicks.tick(id);
-        this.#beds.hear(id);
+        if (!isPanel()) this.#beds.hear(id);
         break;
       case Topic.PRINTERS:
         this.#printersSoon();

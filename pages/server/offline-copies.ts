@@ -1,6 +1,7 @@
 import type { Message } from "@bufbuild/protobuf";
 import type { GenMessage } from "@bufbuild/protobuf/codegenv2";
 import { BedSchema, EntrySchema, FolderSchema } from "../../protocol";
+import { isPanel } from "../data/page-name";
 import { decodeList, encodeList } from "./long-lists";
 
 // A few lists lie on this computer too, so that a page opens with them before the server has
@@ -53,9 +54,10 @@ export function ready(): Promise<void> {
 
 async function load(): Promise<void> {
   try {
-    const copies = await window.quarn.copies();
-    owner = copies.owner;
-    for (const [key, copy] of Object.entries(copies.lists)) held.set(key, copy);
+    // The panel shows none of these lists.
+    const copies = isPanel() ? undefined : await window.quarn.copies();
+    owner = copies?.owner ?? "";
+    for (const [key, copy] of Object.entries(copies?.lists ?? {})) held.set(key, copy);
   } catch {
     // No copies then.
   }
