@@ -1,12 +1,8 @@
 import { type BrowserWindow, dialog } from "electron";
-import { pushes } from "../bridge/channels";
-import type { PageCommand } from "../bridge/navigation";
-import type { UnsavedWork } from "../bridge/records";
+import { showWindow } from "./main-window";
+import { pageWindow } from "./page-windows";
 import { clock } from "./surroundings";
-
-/** What a server that is there saves takes no longer. */
-const LONGEST_MS = 3000;
-const LOOK_EVERY_MS = 50;
+import { LOOK_EVERY_MS, saved, unsavedWork } from "./unsaved-work";
 
 /** What the person is asked when work would be lost; the second answer gives it up. */
 const QUESTIONS = {
@@ -31,76 +27,65 @@ const WORK = {
 };
 type Leaving = keyof typeof QUESTIONS;
 
-/** The windows whose pages hold work that the server does not have yet, with what it is. */
-const windows = new Map<BrowserWindow, keyof typeof WORK>();
-const asking: Partial<Record<Leaving, Promise<boolean>>> = {};
+/** What is being decided. One of another kind takes its place, and the answer to it is to stay. */
+let asked: { leaving: Leaving; answer: Promise<boolean>; box: AbortController } | undefined;
 let givenUp = false;
-
-export function noteUnsaved(window: BrowserWindow, work: UnsavedWork) {
-  if (work) windows.set(window, work);
-  else windows.delete(window);
-}
-
-/** Some page holds work that would be lost with it. */
-const isUnsaved = () => [...windows.keys()].some((window) => !window.isDestroyed());
 
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
 export function mayQuit(): Promise<boolean> | undefined {
-  if (givenUp || !isUnsaved()) return undefined;
-  return ask("quit", isUnsaved).then((quits) => {
-    givenUp = quits && isUnsaved();
+  if (givenUp || !unsavedWork()) return undefined;
+  return ask("quit", unsavedWork).then((quits) => {
+    givenUp = quits && Boolean(unsavedWork());
     return quits;
   });
 }
 
 /** Has a window's page start anew, once its work is saved or the person gives it up. */
 export async function reload(window: BrowserWindow): Promise<void> {
-  const holdsWork = () => windows.has(window) && !window.isDestroyed();
-  if (holdsWork() && !(await ask("reload", holdsWork))) return;
+  const lost = () => unsavedWork((holder) => holder === window);
+  if (lost() && !(await ask("reload", lost))) return;
   if (!window.isDestroyed()) window.reload();
 }
 
 /** Fails when the person stays with a quarn that still has work to save: another would not take it. */
 export async function leaveQuarn(): Promise<void> {
   // What is being typed is for the change itself, as another quarn's code, and may need a second try.
-  const holdsWork = () =>
-    [...windows].some(([window, work]) => work !== "words" && !window.isDestroyed());
-  if (holdsWork() && !(await ask("change", holdsWork))) {
+  const lost = () => unsavedWork((_holder, work) => work !== "words");
+  if (lost() && !(await ask("change", lost))) {
     throw new Error("This computer stays with its quarn.");
   }
 }
 
-/** Whoever asks again while the person decides gets the same answer. */
-function ask(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
-  asking[leaving] ??= decide(leaving, isLost).finally(() => {
-    delete asking[leaving];
+/** Whoever asks again while the person decides is shown the question, and gets the same answer. */
+function ask(leaving: Leaving, lost: typeof unsavedWork): Promise<boolean> {
+  if (asked?.leaving === leaving) {
+    void showWindow();
+    return asked.answer;
+  }
+  asked?.box.abort();
+  const box = new AbortController();
+  const answer = decide(leaving, lost, box).finally(() => {
+    if (asked?.box === box) asked = undefined;
   });
-  return asking[leaving];
+  asked = { leaving, answer, box };
+  return answer;
 }
 
-/** A field hands over what was typed when it is left. It keeps the focus while other work may hold up the leaving. */
-function leaveFields() {
-  const leave: PageCommand = ":leave-field";
-  for (const [window, work] of windows) {
-    if (work === "words" && !window.isDestroyed()) window.webContents.send(pushes.navigate, leave);
-  }
-}
-
-/** Gives the pages the time it takes to save their work, and tells whether all of it is. */
-export async function saved(isLost = isUnsaved): Promise<boolean> {
-  const until = clock.now() + LONGEST_MS;
-  while (isLost() && clock.now() < until) {
-    leaveFields();
-    await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
-  }
-  return !isLost();
-}
-
-async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean> {
-  if (await saved(isLost)) return true;
+async function decide(leaving: Leaving, lost: typeof unsavedWork, box: AbortController) {
+  if (await saved(lost)) return !box.signal.aborted;
+  // It stands on the window, also for somebody who quits from the tray.
+  await showWindow();
+  const window = pageWindow("window");
+  if (!window) return true;
   const { as, buttons } = QUESTIONS[leaving];
-  const { message, why } = WORK[[...windows.values()][0] ?? "edits"];
-  const { response } = await dialog.showMessageBox({
+  const { message, why } = WORK[lost() ?? "edits"];
+  let savedMeanwhile = false;
+  const watch = clock.setInterval(() => {
+    if (lost()) return;
+    savedMeanwhile = true;
+    box.abort();
+  }, LOOK_EVERY_MS);
+  const { response } = await dialog.showMessageBox(window, {
     type: "warning",
     message,
     detail: `${why}, if ${as} until then.`,
@@ -108,6 +93,8 @@ async function decide(leaving: Leaving, isLost: () => boolean): Promise<boolean>
     defaultId: 0,
     cancelId: 0,
     noLink: true,
+    signal: box.signal,
   });
-  return response === 1;
+  clock.clear(watch);
+  return savedMeanwhile || response === 1;
 }

@@ -1,6 +1,6 @@
 import type { Navigation } from "../bridge/navigation";
 import { track } from "./analytics";
-import { makePage, pageWindow, plainBackground, tell } from "./page-windows";
+import { isLeaving, makePage, pageWindow, plainBackground, tell } from "./page-windows";
 import { hidePanel } from "./panel";
 import { clock, surroundings } from "./surroundings";
 
@@ -25,7 +25,8 @@ export async function showWindow(to?: Navigation, minimized = false) {
   if (!isInSight()) track("window_opened");
   const window = pageWindow("window") ?? makeWindow();
   await loaded;
-  if (window.isDestroyed()) return;
+  // A window that is being closed by then would take the program down with it.
+  if (isLeaving() || window.isDestroyed()) return;
   if (to) tell("window", "navigate", to);
   if (minimized) {
     window.showInactive();

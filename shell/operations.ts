@@ -3,7 +3,6 @@ import { extname } from "node:path";
 import { app, clipboard, shell } from "electron";
 import type { UploadResult } from "../bridge/records";
 import { analytics, setSharing, track } from "./analytics";
-import { noteUnsaved } from "./ask-before-quitting";
 import { handOff, hasBambuConnect } from "./bambu-connect";
 import { blobCacheUse } from "./blob-cache";
 import { config, isHost } from "./config";
@@ -28,6 +27,7 @@ import { serve } from "./serve";
 import { findQuarns } from "./server/find";
 import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
+import { noteUnsaved } from "./unsaved-work";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
 import { join, signIn, signOut, useThisComputer } from "./which-quarn";
 

@@ -4,11 +4,11 @@ import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell
 import type { Pushes } from "../bridge/bridge";
 import { type PushName, pushes } from "../bridge/channels";
 import type { Navigation } from "../bridge/navigation";
-import { noteUnsaved } from "./ask-before-quitting";
 import { endStreams } from "./forwarding/scheme";
 import { built } from "./installation";
 import { clock, surroundings } from "./surroundings";
 import { offerEditing } from "./text-menu";
+import { noteUnsaved } from "./unsaved-work";
 
 /** Both pages are one document, which draws what its name asks for. */
 type PageName = "window" | "panel";

@@ -1,12 +1,12 @@
 import { rm } from "node:fs/promises";
 import { powerMonitor } from "electron";
-import { saved } from "./ask-before-quitting";
 import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
 import { openWindow } from "./opening";
 import { pageWindow } from "./page-windows";
 import { endPrograms } from "./server/programs";
+import { saved } from "./unsaved-work";
 import type { UpdateRestart } from "./updates";
 import { startPrograms } from "./which-quarn";
 
