@@ -63,10 +63,15 @@ function makeWindow() {
   };
   made.window.on("hide", outOfSight);
   made.window.on("minimize", outOfSight);
-  // The side buttons of a mouse, where the system makes commands of them.
+  // The side buttons of a mouse and such keys, where the system makes commands of them.
   made.window.on("app-command", (_event, command) => {
     if (command === "browser-backward") tell("window", "navigate", ":back");
     if (command === "browser-forward") tell("window", "navigate", ":forward");
+  });
+  // Of these keys Linux makes another command at the release.
+  made.window.webContents.on("before-input-event", (event, { type, key }) => {
+    const isCommand = key === "BrowserBack" || key === "BrowserForward";
+    if (isCommand && type === "keyUp" && surroundings.platform === "linux") event.preventDefault();
   });
   return made.window;
 }

@@ -68,6 +68,8 @@ function listen() {
     launched((later as Launch | undefined) ?? { ...launch, args, folder }),
   );
   app.on("activate", () => launched({ ...launch, args: [] }));
+  // Electron fetches the dictionaries of its spell checker from Google, and no field uses them.
+  app.on("session-created", (session) => session.setSpellCheckerLanguages([]));
   // It lives on in the tray.
   app.on("window-all-closed", () => {});
   followQuitting();

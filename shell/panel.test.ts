@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { fitted, makePanel, panelPlace, togglePanel } from "./panel";
+import { fitted, makePanel, panelPlace, togglePanel, trayCorner } from "./panel";
 
 const window = vi.hoisted(() => {
   let isVisible = false;
@@ -29,6 +29,8 @@ vi.mock("./page-windows", () => ({
 
 const area = { x: 0, y: 25, width: 1440, height: 875 };
 const icon = (x: number, y: number) => ({ x, y, width: 24, height: 24 });
+/** Of a screen whose top edge lies there. */
+const corner = (y: number) => trayCorner({ bounds: { ...area, y }, workArea: area });
 
 test.each([
   ["under an icon in the menu bar", icon(700, 0), { x: 532, y: 28, anchor: "top" }],
@@ -36,6 +38,8 @@ test.each([
   ["8 px from the right edge", icon(1410, 0), { x: 1072, y: 28, anchor: "top" }],
   ["8 px from the left edge", icon(0, 0), { x: 8, y: 28, anchor: "top" }],
   ["within the work area", icon(700, -40), { x: 532, y: 25, anchor: "top" }],
+  ["in the corner of a bar at the top", corner(0), { x: 1072, y: 29, anchor: "top" }],
+  ["in the corner of a bar at the bottom", corner(25), { x: 1072, y: 576, anchor: "bottom" }],
 ])("the panel stands %s", (_where, at, place) => {
   expect(panelPlace(at, area, 320)).toEqual(place);
 });

@@ -1,4 +1,4 @@
-import { type Rectangle, screen } from "electron";
+import { type Display, type Rectangle, screen } from "electron";
 import { track } from "./analytics";
 import { makePage, pageWindow, plainBackground, tell } from "./page-windows";
 import { clock, surroundings } from "./surroundings";
@@ -28,6 +28,12 @@ export function panelPlace(icon: Rectangle, area: Rectangle, height: number) {
   const anchor: Anchor = icon.y < area.y + area.height / 2 ? "top" : "bottom";
   const y = anchor === "top" ? icon.y + icon.height + GAP : icon.y - height - GAP;
   return { x, y: Math.round(Math.max(y, area.y)), anchor };
+}
+
+/** Where the tray is as a rule: at the right end of the bar at the top, or else of the one at the bottom. */
+export function trayCorner({ bounds, workArea }: Pick<Display, "bounds" | "workArea">): Rectangle {
+  const { x, y, width, height } = workArea;
+  return { x: x + width, y: y > bounds.y ? y : y + height, width: 0, height: 0 };
 }
 
 /** The panel's bounds with the height its page wants. */
@@ -91,9 +97,10 @@ export function togglePanel(icon: Rectangle) {
   // The clock may have been set back since.
   if (Math.abs(clock.now() - closedAt) < LOCK_MS) return;
 
-  const place = icon.width > 0 ? icon : { ...screen.getCursorScreenPoint(), width: 0, height: 0 };
-  const { workArea } = screen.getDisplayNearestPoint({ x: place.x, y: place.y });
-  const { x, y, anchor: side } = panelPlace(place, workArea, panel.getBounds().height);
+  const isKnown = icon.width > 0;
+  const display = isKnown ? screen.getDisplayNearestPoint(icon) : screen.getPrimaryDisplay();
+  const place = isKnown ? icon : trayCorner(display);
+  const { x, y, anchor: side } = panelPlace(place, display.workArea, panel.getBounds().height);
   anchor = side;
   loadPanel();
   panel.setPosition(x, y);

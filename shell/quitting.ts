@@ -16,20 +16,32 @@ let programsEnded = false;
 /** Electron does not hear of it while it still tells that it was about to quit. */
 const quitAgain = () => setImmediate(() => app.quit());
 
+/** Holds up the end for as long as a page has work that would be lost with it; tells whether it does. */
+function holdUp(event: { preventDefault(): void }): boolean {
+  const answer = mayQuit();
+  if (!answer) return false;
+  event.preventDefault();
+  void answer.then((quits) => quits && quitAgain());
+  return true;
+}
+
+function end() {
+  leave();
+  void flushAnalytics();
+  void endPrograms();
+}
+
 /** Has the application end only once all work is saved and its programs have ended. */
 export function followQuitting() {
   // An update closes the windows before it quits.
   autoUpdater.on("before-quit-for-update", leave);
   app.on("before-quit", (event) => {
-    const answer = mayQuit();
-    if (answer) {
-      event.preventDefault();
-      void answer.then((quits) => quits && quitAgain());
-      return;
-    }
-    leave();
-    void flushAnalytics();
-    void endPrograms();
+    if (!holdUp(event)) end();
+  });
+  // Windows ends a session without asking anybody to quit.
+  app.on("browser-window-created", (_event, window) => {
+    window.on("query-session-end", holdUp);
+    window.on("session-end", end);
   });
   app.on("will-quit", (event) => {
     stopClientApi();
