@@ -30,7 +30,7 @@ export class BedDeeds {
   /** The last change to them. */
   readonly last = new Command("That did not work");
   readonly #change = new Attempt();
-  /** Which beds were not queued, and why. */
+  /** Why some beds were not queued. */
   note = $state("");
   /** Its page was left: what there is to say must be said elsewhere. */
   #left = false;
@@ -63,7 +63,7 @@ export class BedDeeds {
     if (this.busy) return;
     const { ids, notes } = this.#list.toQueue(items);
     this.last.forget();
-    this.note = notes.length > 0 ? `Not queued yet: ${notes.join("; ")}` : "";
+    this.note = notes.join("; ");
     const [only = "", ...others] = ids;
     if (!only) return;
     const one = this.#list.beds.get(only)?.title ?? "the bed";

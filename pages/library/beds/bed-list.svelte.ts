@@ -67,6 +67,15 @@ export class BedList {
     return filtering(filter) ? withoutEmptyFolders(items, [folder, ...this.#made]) : items;
   });
   readonly tree = $derived(tree(this.items));
+  /** Some beds may not be shown. */
+  readonly narrowed = $derived(this.show.value !== "all" || filtering(bedFilter.filter));
+  /** In an empty folder: its beds, or some that carry the chosen tags, are kept back by what to show. */
+  readonly keepsBack = $derived.by(() => {
+    if (this.show.value === "all") return false;
+    const carrying = (bed: Bed) => carries(bed, bedFilter.filter);
+    const all = tree(bedItems(live.beds, live.folders, printerNames.all, carrying));
+    return filesUnder(all, this.shown.folder).length > 0;
+  });
   readonly standings = $derived(
     standings(live.queue, live.printing, (id) => printerNames.of(id) ?? ""),
   );
@@ -87,6 +96,11 @@ export class BedList {
     }
     return sums;
   });
+
+  /** The words of the choice of what to show. */
+  get showing(): string {
+    return SHOWS.find(({ value }) => value === this.show.value)?.label ?? "";
+  }
 
   filter(filter: TagFilter): void {
     this.#made = [];

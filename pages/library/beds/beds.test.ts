@@ -116,7 +116,7 @@ test("a folder is queued with all that waits in it, by name, each bed once and i
   expect(enqueued.map(({ bedIds, later }) => [bedIds.join(" "), later])).toEqual([
     ["b10 b2 loose", true],
   ]);
-  expect([deeds.note, deeds.busy]).toEqual(["Not queued yet: Broken: its slice failed", false]);
+  expect([deeds.note, deeds.busy]).toEqual(["Broken: its slice failed", false]);
 
   answer = () => Promise.reject(new ConnectError("The queue is closed"));
   await expect(deeds.queue(items("loose"), true)).rejects.toThrow("The queue is closed");
@@ -133,6 +133,19 @@ test("folders narrowed to tags stay while one is in them, is made in them or the
   await deeds.newFolder("", "New");
   FOLDERS.pop();
   expect(shown()).toBe("folder/made loose");
+});
+
+test("an empty folder is told from one whose beds are only not shown", () => {
+  const kept = (folder: string) => {
+    list.shown.folder = folder && folderItem(folder);
+    return list.keepsBack;
+  };
+  expect(kept("shop")).toBe(false);
+  list.show.value = "printed";
+  expect([kept(""), kept("shop"), kept("deep")]).toEqual([true, true, true]);
+  list.filter({ tags: ["gift"], by: "" });
+  expect([kept(""), kept("deep")]).toEqual([true, false]);
+  list.show.value = "all";
 });
 
 test("a folder is emptied before it goes, also of what is not on show", async () => {

@@ -1,5 +1,5 @@
 import type { Entry } from "../../../protocol";
-import { carries } from "../../data/tags";
+import { carries, filtering } from "../../data/tags";
 import { keeping } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { read } from "../../server/read.svelte";
@@ -26,6 +26,11 @@ export class PartList {
       ),
     );
     this.items = $derived.by(shown);
+  }
+
+  /** Some parts may not be shown. */
+  get narrowed(): boolean {
+    return filtering(this.chosen.filter);
   }
 
   /** The parts that some items stand for, without those that are gone. */
