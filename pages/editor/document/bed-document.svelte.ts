@@ -8,7 +8,7 @@ import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
 import { Reading } from "./reading.svelte";
 import { Saving } from "./saving.svelte";
-import { type Side, UndoSteps } from "./undo-steps.svelte";
+import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
 import { Versions } from "./versions.svelte";
 
 /** What follows on what happens to the plates. */
@@ -69,7 +69,7 @@ export class BedDocument {
 
   /** The sets asked for together; none for the bed's own. */
   get view(): readonly string[] {
-    return this.#plates.view;
+    return this.#plates.sets.view;
   }
 
   /** The id of the plate open, which may not be read yet. */
@@ -129,11 +129,15 @@ export class BedDocument {
     return this.#inTurn(async () => {
       const edit = await this.#edit(what, run);
       if (!edit) return;
-      edit.overtaken = overtaken;
+      const step: Step = { did: edit.did };
       this.#edited = true;
-      this.#steps.add(edit);
+      this.#steps.add(step);
+      edit.overtaken = overtaken;
+      edit.redone = (did) => {
+        step.did = did;
+      };
       edit.refused = () => {
-        this.#steps.drop(edit);
+        this.#steps.drop(step);
         return "";
       };
     });
@@ -301,7 +305,7 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#restore(number, (step) => this.#steps.add(step));
+    return this.#restore(number, (did) => this.#steps.add({ did }));
   }
 
   async #restore(number: number, restored = (_: Change) => {}): Promise<void> {
@@ -312,9 +316,9 @@ export class BedDocument {
     const before = this.held;
     const { beds: now } = await beds.restoreBedVersion({ groupId, number });
     const others = before.filter((plate) => plate.groupId !== groupId);
-    const step = { before, after: keep(before, [...others, ...now]) };
-    restored(step);
-    this.#follows.changed(step);
+    const did = { before, after: keep(before, [...others, ...now]) };
+    restored(did);
+    this.#follows.changed(did);
     await this.#saving.readAgain();
     live.refreshBeds();
     await this.readVersions();

@@ -2,7 +2,7 @@
 import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Editor } from "../editor";
-import { move, open, plates, wait, written } from "../test-editor";
+import { move, open, part, plates, wait, written } from "../test-editor";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -292,7 +292,7 @@ test("of two answers on the versions the newer counts, whichever comes first", a
 });
 
 test("the last plate that was deleted comes back with what was on it", async () => {
-  const { document, editor, kept } = await open(plates("A:a0 b1"));
+  const { server, document, editor, kept } = await open(plates("A:a0 b1"));
   await editor.edits.deletePlate("A");
   await document.allSaved();
   await document.load();
@@ -300,6 +300,15 @@ test("the last plate that was deleted comes back with what was on it", async () 
   await document.undo();
   await document.allSaved();
   expect([kept(), document.gone, document.id]).toEqual(["A:a0 b1", false, "A"]);
+
+  // Also when others delete the folder that it was in.
+  await editor.edits.deletePlate("A");
+  await document.allSaved();
+  server.refuses = ({ sets }) =>
+    sets[0]?.groupId === "set" ? "That folder is no longer there" : undefined;
+  await document.undo();
+  await document.allSaved();
+  expect([kept(), document.setId]).toEqual(["A:a0 b1", "A"]);
 });
 
 test("a bed that others delete comes back whole, whatever was done here before", async () => {
@@ -319,6 +328,35 @@ test("a bed that others delete comes back whole, whatever was done here before",
   // And what was done here can be undone again.
   await document.undo();
   expect(written(document.plates)).toBe("A:a5 b1 c2 B:d3");
+});
+
+test("a bed that others delete while an edit is on its way can be brought back", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b1"));
+  server.before = () => wait(100);
+  await move(editor, "a", 5);
+  server.change("set", []);
+  await pass(1000);
+  expect([kept(), document.gone, document.canUndo]).toEqual(["", true, true]);
+  await document.undo();
+  expect([kept(), document.gone]).toEqual(["A:a0 b1", false]);
+});
+
+test("a deletion is taken back though others have put a part on the bed meanwhile", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0"));
+  const other = new Editor("A");
+  await other.document.load();
+  await editor.edits.deletePlate("A");
+  await document.allSaved();
+  await other.document.act("", ([plate]) => {
+    if (!plate) throw new Error("This bed is gone");
+    return [{ ...plate, items: [...plate.items, part("n1")] }];
+  });
+  await other.document.allSaved();
+  expect(written(server.beds)).toBe("A:n1");
+  await document.undo();
+  await pass(60_000);
+  expect([kept(), document.refused]).toEqual(["A:a0 n1", ""]);
+  expect(server.beds[0]?.groupId).toBe("set");
 });
 
 test("a bed that others delete or move away", async () => {

@@ -7,11 +7,15 @@ import { type SentSet, Sets } from "./sets";
 /** What an edit does to the plates. It may be done again on plates that others have changed. */
 export type Run = (plates: Bed[]) => Bed[] | Promise<Bed[]>;
 
-/** An edit that is shown and not saved yet, with what it did. */
-export interface PendingEdit extends Change {
+/** An edit that is shown and not saved yet. */
+export interface PendingEdit {
   /** Names the version that it makes, if it is saved by itself. */
   what: string;
   run: Run;
+  /** What it did, the last time that it was done. */
+  did: Change;
+  /** Called when it was done again on what others changed. */
+  redone?: (did: Change) => void;
   /** Called when the server does not keep it; may give more to say of that. */
   refused?: () => string;
   /** Why it is not to be done on plates that others have changed; empty when it is. */
@@ -41,8 +45,6 @@ export class EditedPlates {
   /** Edits were done again on what others have changed, and were not laid out beside it since. */
   redone = false;
   readonly sets: Sets;
-  /** The sets asked for together; none for the bed's own. */
-  readonly view: readonly string[];
 
   /** Every plate that was ever here. */
   readonly #seen = new Set<string>();
@@ -54,17 +56,15 @@ export class EditedPlates {
   /** `changed` is told when others are shown, with what an edit did if it was one. */
   constructor(id: string, view: readonly string[], changed: (edit?: Change) => void) {
     this.id = id;
-    this.view = view;
     this.#changed = changed;
-    const own = live.bed(id)?.groupId;
-    this.sets = new Sets(own ? [own, ...view] : []);
-    const { ids } = this.sets;
-    this.held = this.sets.read(live.beds.filter(({ groupId }) => ids.includes(groupId)));
+    this.sets = new Sets(live.bed(id)?.groupId, view);
+    const isHere = ({ groupId }: Bed) => this.sets.ids.includes(groupId);
+    this.held = this.sets.take(live.beds.filter(isHere));
     this.shown = this.held;
     for (const plate of this.shown) this.#seen.add(plate.id);
   }
 
-  /** The set of the plate open. */
+  /** The set of the plate open, or the one that it was in. */
   get setId(): string {
     return this.bed?.groupId ?? this.sets.ids[0] ?? "";
   }
@@ -80,6 +80,12 @@ export class EditedPlates {
     return done;
   }
 
+  /** What the server has of all this now. Edits that are not saved yet follow their plates anywhere. */
+  read(): Promise<Bed[]> {
+    const edited = this.pending.length > 0 ? [...this.held, ...this.shown] : [];
+    return this.sets.read([this.id, ...edited.map(({ id }) => id)]);
+  }
+
   // What follows is done in a turn.
 
   /** Does an edit and shows it; gives none when it changed nothing. */
@@ -87,9 +93,9 @@ export class EditedPlates {
     const before = this.shown;
     const after = this.sets.homed(keep(before, await run(before)));
     if (after === before) return undefined;
-    const edit: PendingEdit = { what, run, before, after };
+    const edit: PendingEdit = { what, run, did: { before, after } };
     this.pending = [...this.pending, edit];
-    this.#show(after, edit);
+    this.#show(after, edit.did);
     return edit;
   }
 
@@ -97,9 +103,11 @@ export class EditedPlates {
    * Takes the plates as the server has them now, and does what is not saved yet on them again. In a
    * hurry nothing is laid out anew: edits do just what they did. Gives why one was not done again.
    */
-  async take(sets: string[], list: Bed[], inHurry = false): Promise<string> {
-    this.sets.ids = sets;
-    this.held = keep(this.held, this.sets.read(list));
+  async take(list: Bed[], inHurry = false): Promise<string> {
+    // A bed by itself is followed wherever it goes; what was opened or changed together stays so.
+    const isAlone = this.sets.view.length === 0 && this.pending.length === 0;
+    const set = list.find(({ id }) => id === this.id)?.groupId ?? this.setId;
+    this.held = keep(this.held, this.sets.take(list, isAlone ? set : ""));
     let plates = this.held;
     let why = "";
     if (this.pending.length > 0) this.redone = true;
@@ -111,10 +119,10 @@ export class EditedPlates {
         edit.refused?.();
         continue;
       }
-      const done = inHurry ? withChange(edit, plates) : await again(edit, plates);
-      const after = this.sets.homed(keep(plates, done));
-      Object.assign(edit, { before: plates, after });
-      plates = after;
+      const done = inHurry ? withChange(edit.did, plates) : await again(edit, plates);
+      edit.did = { before: plates, after: this.sets.homed(keep(plates, done)) };
+      edit.redone?.(edit.did);
+      plates = edit.did.after;
     }
     this.#show(keep(this.shown, plates));
     this.gone = !this.holds(this.id);
@@ -133,8 +141,8 @@ export class EditedPlates {
   batch(most: number): Batch {
     const edits = this.pending.slice(0, most);
     const isAll = edits.length === this.pending.length;
-    const before = (plates: Bed[], edit: PendingEdit) => withChange(edit, plates);
-    const plates = isAll ? this.shown : this.sets.homed(edits.reduce(before, this.held));
+    const next = (plates: Bed[], { did }: PendingEdit) => withChange(did, plates);
+    const plates = isAll ? this.shown : this.sets.homed(edits.reduce(next, this.held));
     return { edits, sets: this.sets.changed(this.held, plates), plates };
   }
 
@@ -158,16 +166,16 @@ export class EditedPlates {
 export const newIn = (before: Bed[], after: Bed[]) =>
   after.filter(({ id }) => !before.some((plate) => plate.id === id));
 
-async function again(edit: PendingEdit, plates: Bed[]): Promise<Bed[]> {
+async function again({ run, did }: PendingEdit, plates: Bed[]): Promise<Bed[]> {
   try {
-    const after = await edit.run(plates);
+    const after = await run(plates);
     // Later edits, and the person, know the plates that it made by their ids.
     const known = new Set([...plates, ...after].map(({ id }) => id));
-    const made = newIn(edit.before, edit.after).filter(({ id }) => !known.has(id));
+    const made = newIn(did.before, did.after).filter(({ id }) => !known.has(id));
     const now = newIn(plates, after);
     return after.map((plate) => ({ ...plate, id: made[now.indexOf(plate)]?.id ?? plate.id }));
   } catch {
     // It may need the layout engine, which may have stopped: what it did the first time will do.
-    return withChange(edit, plates);
+    return withChange(did, plates);
   }
 }

@@ -19,8 +19,9 @@ export const isFault = (failure: unknown): boolean =>
 /** Others changed the plates or their folder since they were read. */
 export function isConflict(failure: unknown): boolean {
   const { code, message } = ConnectError.from(failure);
-  return (
-    code === Code.Aborted ||
-    /aborted|changed since|is in another folder now|folder is no longer there/i.test(message)
-  );
+  return code === Code.Aborted || /aborted|changed since/i.test(message) || isElsewhere(failure);
 }
+
+/** Others moved the plates, or deleted the folder that they were in. */
+export const isElsewhere = (failure: unknown): boolean =>
+  /is in another folder now|folder is no longer there/i.test(ConnectError.from(failure).message);

@@ -23,6 +23,8 @@ export class FakeBeds {
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
   readonly #versions: Bed[][] = [];
+  /** By set: a deleted one keeps its own. */
+  readonly #numbers = new Map<string, number>();
 
   constructor(...beds: Bed[]) {
     this.beds = beds;
@@ -31,30 +33,48 @@ export class FakeBeds {
 
   /** Another computer saves a set. */
   change(groupId: string, beds: Bed[]): void {
-    const version = this.version(groupId) + 1;
+    const version = this.#next(groupId);
     const others = this.beds.filter((bed) => bed.groupId !== groupId);
     this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
     this.#versions.push(this.beds);
   }
 
   version(groupId: string): number {
-    const set = this.beds.filter((bed) => bed.groupId === groupId);
-    return Math.max(0, ...set.map(({ version }) => version));
+    return Math.max(
+      this.#numbers.get(groupId) ?? 0,
+      ...this.#in(groupId).map((bed) => bed.version),
+    );
+  }
+
+  #in(groupId: string): Bed[] {
+    return this.beds.filter((bed) => bed.groupId === groupId);
+  }
+
+  #next(groupId: string): number {
+    const version = this.version(groupId) + 1;
+    this.#numbers.set(groupId, version);
+    return version;
   }
 
   #save({ requestId, sets }: SaveSetsRequest): Bed[] {
     const known = this.#answers.get(requestId);
     if (known) return known;
-    for (const { groupId, version } of sets) {
-      const now = this.version(groupId);
-      if (now && now !== version) throw new ConnectError("Hooks has changed since", Code.Unknown);
+    for (const { groupId, version, beds } of sets) {
+      const isNew = version === 0 && this.#in(groupId).length === 0;
+      if (!isNew && this.version(groupId) !== version)
+        throw new ConnectError("Hooks has changed since", Code.Unknown);
+      const isHere = ({ id }: Bed) =>
+        this.beds.every((bed) => bed.id !== id || bed.groupId === groupId);
+      if (!beds.every(isHere))
+        throw new ConnectError("Hooks is in another folder now", Code.Unknown);
     }
     const groups = new Set(sets.map(({ groupId }) => groupId));
-    const saved = sets.flatMap(({ groupId, version, beds }) => {
+    const saved = sets.flatMap(({ groupId, beds }) => {
+      const version = this.#next(groupId);
       // A second bed at the top goes into a folder with the first.
       const isNew = groupId.startsWith("top") && beds.length > 1;
       const folder = { groupId: `folder of ${groupId}`, folderId: `folder of ${groupId}` };
-      return beds.map((bed) => ({ ...this.kept(bed), ...(isNew && folder), version: version + 1 }));
+      return beds.map((bed) => ({ ...this.kept(bed), ...(isNew && folder), version }));
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);

@@ -1,6 +1,5 @@
 import { message } from "../../data/formats";
 import type { EditedPlates } from "./edited-plates.svelte";
-import { readSets } from "./read-sets";
 import type { Saving } from "./saving.svelte";
 
 /** Reads a document's plates from the server, and never over a change that is on its way there. */
@@ -33,11 +32,11 @@ export class Reading {
       this.#again = false;
       const { held } = plates;
       try {
-        const { sets, list } = await readSets(plates, [plates.id], saving.settled);
+        const list = await plates.read();
         await plates.turn(async () => {
           this.waits = !saving.settled;
           if (this.waits) return;
-          if (plates.held === held) await plates.take(sets, list);
+          if (plates.held === held) await plates.take(list);
           // Asked before a save and answered after it, this would take the save back.
           else this.#again = true;
         });

@@ -2,8 +2,7 @@ import type { Bed } from "../../../protocol";
 import { message } from "../../data/formats";
 import { beds } from "../../server/transport";
 import type { Batch, EditedPlates, PendingEdit } from "./edited-plates.svelte";
-import { isConflict, isFault, isUnheard } from "./failure-kinds";
-import { readSets } from "./read-sets";
+import { isConflict, isElsewhere, isFault, isUnheard } from "./failure-kinds";
 
 /** So often in a row edits are done again at once on plates that others keep changing. */
 const SAVE_AGAINS = 4;
@@ -120,7 +119,7 @@ export class Saving {
         if (plates.pending.length === 0) break;
         this.#unanswered = { requestId: crypto.randomUUID(), ...plates.batch(this.#most) };
       }
-      const { edits } = this.#unanswered;
+      const { edits, sets } = this.#unanswered;
       const refusal = await this.#send(this.#unanswered);
       if (!refusal) {
         conflicts = 0;
@@ -128,6 +127,7 @@ export class Saving {
         // What the page does of its own accord leaves in place what the person was told.
         if (why || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = why;
       } else if (isConflict(refusal)) {
+        if (isElsewhere(refusal)) plates.sets.leave(sets);
         this.#isOutdated = true;
         if (++conflicts > SAVE_AGAINS) throw refusal;
       } else if (edits.length > 1) {
@@ -149,9 +149,8 @@ export class Saving {
     const plates = this.#plates;
     this.#isOutdated = false;
     try {
-      const ids = plates.held.map(({ id }) => id);
-      const { sets, list } = await readSets(plates, ids, false);
-      return await plates.turn(() => plates.take(sets, list, inHurry));
+      const list = await plates.read();
+      return await plates.turn(() => plates.take(list, inHurry));
     } catch (failure) {
       this.#isOutdated = true;
       throw failure;

@@ -1,5 +1,6 @@
 import type { Bed } from "../../../protocol";
 import { keep } from "../../server/compare";
+import { beds } from "../../server/transport";
 
 /** A set as a save sends it. */
 export interface SentSet {
@@ -9,27 +10,59 @@ export interface SentSet {
 }
 
 /**
- * The sets that plates belong to: the beds of one folder together, one at the top by itself. A bed at
- * the top that gets a second plate goes into a folder of its own with it.
+ * The sets that a document is about: the beds of one folder together, one at the top by itself. It
+ * stays about one of which the server has nothing at the moment, for that may come back. A bed at the
+ * top that gets a second plate goes into a folder of its own with it.
  */
 export class Sets {
-  ids: string[];
+  /** In the order in which their plates are shown: that of the bed asked for first. */
+  ids: string[] = [];
+  /** Those asked for together; none for the bed's own. */
+  readonly view: readonly string[];
   /** The versions they were last read or saved at. */
   readonly #versions = new Map<string, number>();
   /** Where the beds of former sets are now. */
   readonly #moved = new Map<string, string>();
 
-  constructor(ids: readonly string[]) {
-    this.ids = [...new Set(ids)];
+  /** The set of the bed asked for may not be known yet. */
+  constructor(own: string | undefined, view: readonly string[]) {
+    this.view = view;
+    this.#begin(own);
   }
 
-  /** Takes plates as they were read: set by set, in each from the oldest to the newest. */
-  read(plates: readonly Bed[]): Bed[] {
+  #begin(own: string | undefined): void {
+    if (own) this.ids = [...new Set([own, ...this.view])];
+  }
+
+  /** What the server has of them, and of those that these plates are in now, the one open first. */
+  async read(plates: readonly string[]): Promise<Bed[]> {
+    if (this.ids.length === 0) {
+      const { beds: open } = await beds.listBeds({ ids: plates.slice(0, 1) });
+      this.#begin(open[0]?.groupId);
+    }
+    const known = this.ids;
+    const list = known.length > 0 ? (await beds.listBeds({ groupIds: known })).beds : [];
+    const there = new Set(list.map(({ id }) => id));
+    const ids = [...new Set(plates)].filter((id) => !there.has(id));
+    const elsewhere = ids.length > 0 ? (await beds.listBeds({ ids })).beds : [];
+    if (elsewhere.length === 0) return list;
+    const others = elsewhere.map(({ groupId }) => groupId);
+    return (await beds.listBeds({ groupIds: [...new Set([...others, ...known])] })).beds;
+  }
+
+  /**
+   * Takes plates as they were read, of the sets known so far and others or of `only` one: set by set,
+   * in each from the oldest to the newest.
+   */
+  take(list: readonly Bed[], only = ""): Bed[] {
+    const others = list.map(({ groupId }) => groupId).filter((id) => !this.ids.includes(id));
+    this.ids = only ? [only] : [...new Set([...others, ...this.ids])];
+    const plates = list.filter(({ groupId }) => this.ids.includes(groupId));
     this.#versions.clear();
     for (const plate of plates) this.#note(plate);
     const place = new Map(this.ids.map((id, i) => [id, i]));
     const placeOf = ({ groupId }: Bed) => place.get(groupId) ?? place.size;
-    return plates.toSorted((a, b) => placeOf(a) - placeOf(b) || Number(a.createdAt - b.createdAt));
+    return plates.sort((a, b) => placeOf(a) - placeOf(b) || Number(a.createdAt - b.createdAt));
   }
 
   /** What to send for the server to have other plates than it has. */
@@ -57,8 +90,15 @@ export class Sets {
       this.#note(saved);
       return keep(plate, saved);
     });
-    this.ids = [...new Set(this.ids.map((id) => this.#moved.get(id) ?? id))];
+    const ids = [...this.ids, ...sent.map(({ groupId }) => groupId)];
+    this.ids = [...new Set(ids.map((id) => this.#moved.get(id) ?? id))];
     return now;
+  }
+
+  /** What was to go into empty ones of these sets cannot: their folder, or their bed, is gone from there. */
+  leave(sent: readonly SentSet[]): void {
+    const left = new Set(sent.filter(({ version }) => version === 0).map(({ groupId }) => groupId));
+    this.ids = this.ids.filter((id) => !left.has(id));
   }
 
   #note({ groupId, version }: Bed): void {
