@@ -12,6 +12,7 @@ export async function eachFile(
 ): Promise<void> {
   const failures: string[] = [];
   const partless: number[] = [];
+  let where = "";
   let stopped: Cancelled | undefined;
   for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
@@ -22,13 +23,18 @@ export async function eachFile(
         stopped = error;
         continue;
       }
-      failures.push(reasonFor(name, message(error)));
-      if (error instanceof SomeFailed) partless.push(before);
+      const partFailed = error instanceof SomeFailed;
+      const reasons = partFailed ? error.reasons : [message(error)];
+      failures.push(...reasons.map((why) => reasonFor(name, why)));
+      if (!partFailed) continue;
+      partless.push(before);
+      where ||= error.where;
     }
   }
-  const why = failures.join("; ");
-  if (why)
-    throw partless.length === failures.length ? new SomeFailed(why, partless) : new Error(why);
+  if (failures.length > 0) {
+    if (partless.length < failures.length) throw new Error(failures.join("; "));
+    throw SomeFailed.of(paths.length, partless, failures, stopped ? "" : where);
+  }
   if (stopped) throw stopped;
 }
 

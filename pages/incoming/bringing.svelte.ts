@@ -30,10 +30,23 @@ export class SomeFailed extends Error {
   override name = "SomeFailed";
   /** Their places in the list asked for. */
   readonly failed: number[];
+  /** Why, one for each. */
+  readonly reasons: string[];
+  /** Where the others are now. */
+  readonly where: string;
 
-  constructor(text: string, failed: number[]) {
+  constructor(text: string, failed: number[], reasons = [text], where = "") {
     super(text);
     this.failed = failed;
+    this.reasons = reasons;
+    this.where = where;
+  }
+
+  /** Counts them among `all` that were asked for. */
+  static of(all: number, failed: number[], reasons: string[], where: string): SomeFailed {
+    const rest = where && failed.length < all ? `, the rest are ${where}` : "";
+    const counted = `${plural(failed.length, "part")} of ${all} could not be brought in${rest}`;
+    return new SomeFailed(`${counted}. ${reasons.join("; ")}`, failed, reasons, where);
   }
 }
 
@@ -132,13 +145,10 @@ export class Bringing {
   failure(where: string): SomeFailed | undefined {
     const failed = [...this.parts.keys()].filter((i) => this.parts[i]?.stage === "failed");
     if (failed.length === 0) return undefined;
-    const { length } = this.parts;
-    const rest = failed.length < length ? `, the rest are ${where}` : "";
     const reasons = this.parts
       .filter(({ stage }) => stage === "failed")
       .map(({ name, why }) => reasonFor(name, why));
-    const counted = `${plural(failed.length, "part")} of ${length} could not be brought in`;
-    return new SomeFailed(`${counted}${rest}. ${reasons.join("; ")}`, failed);
+    return SomeFailed.of(this.parts.length, failed, reasons, where);
   }
 }
 

@@ -85,6 +85,10 @@ test("files are brought in one by one, each named in what went wrong with it", a
   const added = new Shelf().addFiles(["C:\\gone.stl", "/p/ok.stl"]);
   await expect(added).rejects.toThrow(/^gone\.stl: no file$/);
   expect(asked).toEqual([["ok.stl", 1]]);
+  const several = new Shelf().addFiles(["/p/bad.stl", "/p/ok.stl", "/p/bad2.stl"]);
+  await expect(several).rejects.toThrow(
+    /^2 parts of 3 could not be brought in, the rest are in the library\. bad\.stl: [^;]*; bad2\.stl: [^;]*$/,
+  );
 
   const stopped = eachFile(["/a", "/b"], async (_, name) => {
     if (name === "a") throw new Cancelled();
