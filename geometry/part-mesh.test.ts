@@ -72,6 +72,17 @@ test("text, and files that hold nothing or too little", () => {
     min: { x: 0, y: 0, z: 10 },
     max: { x: 1, y: 1, z: 10 },
   });
+  const damaged = read(
+    stlOf([
+      [
+        [0, Number.NaN, 0],
+        [9, 9, 9],
+        [8, 9, 9],
+      ],
+      ...block([0, 0, 0], [1, 2, 3]),
+    ]),
+  );
+  expect([damaged.triangles, boxOf(damaged).max]).toMatchObject([13, { x: 1, y: 2, z: 3 }]);
   const empty = read(stlOf([]));
   expect([boxOf(empty).min.z, empty.tris.nearest(ray(at(0, 0, 1), down))]).toEqual([0, undefined]);
   for (const header of ["solid", ""])

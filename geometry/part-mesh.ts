@@ -24,16 +24,35 @@ const SAME_PLANE = 0.05;
 
 /** The geometry of an STL file, with flat faces. */
 export function geometryIn(stl: Uint8Array): BufferGeometry {
-  const corners = cornersIn(stl);
+  const corners = gathered(cornersIn(stl));
   return geometryOf(corners, facesOf(corners).normals);
 }
 
 /** Reads an STL file, binary or text. */
 export function read(stl: Uint8Array): PartMesh {
-  const corners = cornersIn(stl);
+  const corners = gathered(cornersIn(stl));
   const faces = facesOf(corners);
   const geometry = geometryOf(corners, faces.normals);
   return { geometry, triangles: corners.length / 9, ...faces, tris: new Triangles(geometry) };
+}
+
+/**
+ * Shrinks each triangle that has a corner nowhere, at no number, to a point of one that has not: it
+ * keeps its place in the file, and where the part ends can be told.
+ */
+function gathered(corners: Float32Array): Float32Array {
+  const isSomewhere = (i: number) => {
+    let sum = 0;
+    for (let at = i; at < i + 9; at++) sum += corners[at] as number;
+    return Number.isFinite(sum);
+  };
+  let somewhere = 0;
+  while (somewhere < corners.length && !isSomewhere(somewhere)) somewhere += 9;
+  for (let i = 0; i < corners.length; i += 9) {
+    if (isSomewhere(i)) continue;
+    for (let at = i; at < i + 9; at++) corners[at] = corners[somewhere + ((at - i) % 3)] ?? 0;
+  }
+  return corners;
 }
 
 function geometryOf(corners: Float32Array, normals: Float32Array): BufferGeometry {
