@@ -129,12 +129,13 @@ test("a file goes to a quarn once, until it changes or the quarn does", async ()
   expect(await sendPart(file("Box & lid.stl"))).toEqual(sent);
   expect(uploads).toEqual(["Box & lid.stl"]);
 
-  writeFileSync(file("Box & lid.stl"), "a larger box");
+  writeFileSync(file("Box & lid.stl"), "a lid");
+  utimesSync(file("Box & lid.stl"), 1, 1);
   await sendPart(file("Box & lid.stl"));
   await joinQuarn("second");
   await sendPart(file("Box & lid.stl"));
   expect(uploads).toHaveLength(3);
-  expect(stored.get(shaOf("a larger box"))).toBe("a larger box");
+  expect(stored.get(shaOf("a lid"))).toBe("a lid");
 });
 
 test("a file that was cut off on its way is sent once more, also after the computer has slept", async () => {

@@ -243,6 +243,9 @@ test("a lost connection ends its call after a while, and at once when the comput
   try {
     const late = silent();
     const picture = ask("/camera/Silent?t=1");
+    // A large file may be on its way for longer than anything else.
+    const sent = vi.fn();
+    ask("/upload/Silent", { method: "PUT", body: "the bytes" }).then(sent);
     await vi.advanceTimersByTimeAsync(30_000);
     expect(await (await picture).text()).toBe(words("timed out"));
     const answered = vi.fn();
@@ -252,6 +255,7 @@ test("a lost connection ends its call after a while, and at once when the comput
     expect(answered).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(10_000);
     expect(await said(late)).toEqual([503, "1", words("timed out")]);
+    expect(sent).not.toHaveBeenCalled();
   } finally {
     vi.useRealTimers();
   }

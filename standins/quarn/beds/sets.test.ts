@@ -273,9 +273,17 @@ test("a changed bed is sliced, and its review tells what hangs in the air", asyn
   expect(saved[0]).toMatchObject({ stale: true, sliceState: SliceState.PENDING });
   await client(QueueService).enqueue({ bedIds: [bed.id], later: true });
 
+  // A second one comes while the first is being sliced.
+  const slicing = await until(quarn, bed.id, SliceState.SLICING);
+  const beside = { ...part.placement, y: 120 } as typeof part.placement;
+  const second = { ...part, id: "second", placement: beside };
+  await save("", [bed.groupId, slicing.version, [{ ...bed, items: [part, second] }]]);
   const { summary, sliceId, stale } = await until(quarn, bed.id, SliceState.READY);
   expect(stale).toBe(false);
-  expect(summary?.review?.findings).toMatchObject([{ objectId: "table", minZMm: 15, count: 1 }]);
+  expect(summary?.review?.findings).toMatchObject([
+    { objectId: "table", minZMm: 15, count: 1 },
+    { objectId: "second" },
+  ]);
   expect(summary?.review?.findings[0]?.areaMm2).toBeCloseTo(600, -1);
   const { slice } = await client(SliceService).getSlice({ id: sliceId });
   expect(slice?.finishedAt).toBeGreaterThan(0n);

@@ -66,6 +66,7 @@ test("a print goes to the printer that holds its colours, whether or not it is s
     [{ settings: { ...basic, ...red } }, ["Cedar"]],
     [{ settings: basic, items: [{ ...item, ...black }] }, ["Cedar"]],
     [{ settings: { ...basic, color: "#8E9089" } }, ["Rowan"]],
+    [{ settings: { ...basic, color: "#8E9089" }, items: [item, { ...item, ...black }] }, []],
     [{ settings: basic }, ["Alder", "Cedar", "Rowan"]],
     [{ settings: { ...basic, nozzle: 0.6 } }, []],
     [{ settings: { anyFilament: true }, items: [{ ...item, ...red }] }, ["Cedar"]],
