@@ -71,8 +71,16 @@ test("the panel is as tall as what it shows, and says why a plate could not be m
       const main = document.querySelector("main") as HTMLElement;
       return main.clientHeight === (main.firstElementChild as HTMLElement).offsetHeight;
     });
+  type Printer = { name: string; status: string; online: boolean; plateClear: boolean };
+  const { list } = await app.simulation<{ list: Printer[] }>({ list: "printers", limit: 20 });
+  const waiting = list.filter(
+    ({ status, online, plateClear }) =>
+      online && !plateClear && /FINISHED|IDLE|FAILED/.test(status),
+  );
   const clear = panel.getByRole("button", { name: "Plate is clear", exact: true });
   await clear.waitFor();
+  const asked = panel.locator(".printer").filter({ has: clear });
+  expect(await asked.locator(".name").allTextContents()).toEqual(waiting.map(({ name }) => name));
   await expect.poll(fits).toBe(true);
   await app.refuse("PrinterService.SetPlateClear", "Somebody else is at it");
   await clear.click();

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { playedNetwork } from "../standins/quarn/pairing/played-network";
 import { type Application, openApplication } from "./application";
 
-/** Another address of this computer plays that on a network, where the system has more than one. */
-const env = { QUARN_SIMULATION_NETWORK: process.platform === "linux" ? "127.0.0.2" : "" };
+const env = { QUARN_SIMULATION_NETWORK: process.platform === "linux" ? playedNetwork() : "" };
 
 let shop: Application;
 let home: Application;
@@ -33,7 +33,7 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   await keyboard.press("Enter");
   await expect.poll(digits).not.toBe(first);
   const address = env.QUARN_SIMULATION_NETWORK
-    ? await shop.window.getByText(/^http:\/\/127\.0\.0\.2:/).textContent()
+    ? await shop.window.getByText(`http://${env.QUARN_SIMULATION_NETWORK}:`).textContent()
     : shop.server;
 
   // The invitation's steps send people there.

@@ -80,6 +80,10 @@ test("a plate that is not drawn is asked about where it would be queued too", as
   ]);
   await way.press(true, false);
   expect([queued.length, way.asking?.all]).toEqual([2, true]);
+
+  asked.oncheck = () => Promise.reject(new Error("The layout engine did not start"));
+  await way.press(true, false);
+  expect(queued.at(-1)).toBe("all later");
 });
 
 test("what was pressed is queued, whatever is picked or opened while it is checked", async () => {

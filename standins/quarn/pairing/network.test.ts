@@ -5,10 +5,10 @@ import { call as callAt } from "../connection";
 import { host } from "../host";
 import { testFolder } from "../test-quarn";
 import { networkOf } from "./network";
+import { playedNetwork } from "./played-network";
 import { search } from "./search";
 
-/** Plays this computer's address on a network: on Linux, all that begin with 127 are its own. */
-const NETWORK = "127.0.0.2";
+const NETWORK = playedNetwork();
 
 async function running(folder: string) {
   const { quarn, address, close: end } = await host(folder, { secret: "driver" });
