@@ -4,6 +4,7 @@ export type PageCommand =
   | ":forward"
   | ":undo"
   | ":redo"
+  | ":delete"
   | ":close-tab"
   | ":onboarding"
   | ":leave-field"

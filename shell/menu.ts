@@ -13,11 +13,12 @@ const separator: Item = { type: "separator" };
 const ELSEWHERE: Partial<Record<PageCommand, (window: BrowserWindow) => void>> = {
   ":undo": ({ webContents }) => webContents.undo(),
   ":redo": ({ webContents }) => webContents.redo(),
+  ":delete": ({ webContents }) => webContents.delete(),
   ":close-tab": (window) => window.close(),
 };
 
 /** Gives a command to the window that has the focus; the main window's page knows them all. */
-const send = (label: string, accelerator: string, command: PageCommand): Item => ({
+const send = (label: string, accelerator: string | undefined, command: PageCommand): Item => ({
   label,
   accelerator,
   click() {
@@ -50,12 +51,14 @@ function menuTemplate(): Item[] {
         // The page knows what to take back: a field its own typing, an editor its last change.
         send("Undo", "CmdOrCtrl+Z", ":undo"),
         send("Redo", "Shift+CmdOrCtrl+Z", ":redo"),
+        // What many press for it elsewhere.
+        ...(mac ? [] : [{ ...send("Redo", "Ctrl+Y", ":redo"), visible: false }]),
         separator,
         { role: "cut" },
         { role: "copy" },
         { role: "paste" },
         { role: "pasteAndMatchStyle" },
-        { role: "delete" },
+        send("Delete", undefined, ":delete"),
         { role: "selectAll" },
       ],
     },

@@ -7,10 +7,11 @@ const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: 
 export function goRound(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
   const step = STEPS[event.key];
   if (!step) return;
-  const buttons = [...event.currentTarget.querySelectorAll("button")];
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>("button:enabled")];
   const at = buttons.indexOf(event.target as HTMLButtonElement);
   if (at < 0) return;
   event.preventDefault();
+  event.stopPropagation();
   buttons.at((at + step) % buttons.length)?.focus();
 }
 

@@ -5,6 +5,7 @@ import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
 import { onboarding } from "../setup/onboarding.svelte";
 import { obey, toggleSearch } from "./commands";
+import { selectAll } from "./edit-menu";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
 import { finder } from "./search/finder.svelte";
@@ -42,6 +43,27 @@ test("nothing changes behind a file that is in front", () => {
   obey(":forward");
   expect(router.path).toBe("/printers");
   expect(opened.shown).not.toBe(HOME);
+});
+
+test("the Edit menu does by mouse what its keys do to the page, and in a field only to its text", () => {
+  const taken: string[] = [];
+  const take = (event: KeyboardEvent) => {
+    taken.push(`${event.ctrlKey || event.metaKey ? "held " : ""}${event.key}`);
+    event.preventDefault();
+  };
+  addEventListener("keydown", take);
+  const begun = new Event("selectstart", { cancelable: true });
+  document.body.addEventListener("selectstart", selectAll, { once: true });
+  document.body.dispatchEvent(begun);
+  expect(begun.defaultPrevented).toBe(true);
+  obey(":delete");
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  field.focus();
+  obey(":delete");
+  field.remove();
+  removeEventListener("keydown", take);
+  expect(taken).toEqual(["held a", "Delete"]);
 });
 
 test("what is asked of the page in front is no step", () => {

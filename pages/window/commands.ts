@@ -3,6 +3,7 @@ import { router } from "../data/router.svelte";
 import { editRedo, editUndo } from "../data/undo";
 import { closePopovers, underSheet } from "../kit/floating/layers";
 import { startOnboarding } from "../setup/onboarding.svelte";
+import { editDelete } from "./edit-menu";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
 import { finder } from "./search/finder.svelte";
@@ -47,6 +48,7 @@ const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () =>
   ":forward": forward,
   ":undo": editUndo,
   ":redo": editRedo,
+  ":delete": editDelete,
   ":close-tab": closeTab,
   ":onboarding": () => {
     opened.show(HOME);

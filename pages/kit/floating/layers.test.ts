@@ -118,7 +118,7 @@ test("what keeps the focus behind a sheet hears no key, and what is open over th
   expect(heard).toEqual(["a", "b", "c"]);
 });
 
-test("the button of an open menu keeps the focus, and the list that it stands in hears no arrows", () => {
+test("arrows lead from the button of an open menu into it, and the list around hears none", () => {
   const list = document.querySelector("main") as HTMLElement;
   const trigger = document.createElement("button");
   list.append(trigger);
@@ -127,6 +127,7 @@ test("the button of an open menu keeps the focus, and the list that it stands in
   key("ArrowDown", trigger);
   const menu = show("menu", "menu", list, { trigger });
   key("ArrowDown", trigger);
+  expect(document.activeElement?.textContent).toBe("first");
   key("Enter", trigger);
   key("ArrowUp", menu);
   expect(heard).toEqual(["ArrowDown", "Enter", "ArrowUp"]);

@@ -104,6 +104,13 @@ function refusalFirst(event: KeyboardEvent): void {
   refusal.close();
 }
 
+/** The arrow keys lead from the button of a menu into it. */
+function enter(menu: Layer, key: string): void {
+  const entries = [...menu.panel.querySelectorAll<HTMLElement>("button:enabled")];
+  if (key === "ArrowDown") entries[0]?.focus();
+  if (key === "ArrowUp") entries.at(-1)?.focus();
+}
+
 /**
  * What had the focus when a sheet came over it keeps it, and Enter would press it again. The button of
  * an open menu keeps it too: only that is pressed again, and the list around it hears nothing.
@@ -119,7 +126,9 @@ function keyedBehind(event: KeyboardEvent): void {
   const keepsMenu = ({ kind, panel, trigger }: Layer) =>
     kind === "menu" && trigger?.contains(target) && !panel.contains(target);
   const presses = key === "Enter" || key === " ";
-  if (isBehind || (!presses && shown.some(keepsMenu))) consume(event);
+  const menu = presses ? undefined : shown.find(keepsMenu);
+  if (isBehind || menu) consume(event);
+  if (!isBehind && menu) enter(menu, key);
 }
 
 function keyed(event: KeyboardEvent): void {
