@@ -1,13 +1,14 @@
 import { parentPort, Worker, workerData } from "node:worker_threads";
 import { withRoom } from "./beds/rooms";
 import { ownProgram } from "./own-program";
+import { growth } from "./printers/growth";
 import { sliceBed } from "./slicer/slice-bed";
 
 /** What this program is started with to work for another. */
 export const WORK = "work";
 
 /** Work on the shapes of whole beds, which may take seconds. */
-const WORKS = { slice: sliceBed, room: withRoom };
+const WORKS = { slice: sliceBed, room: withRoom, growth };
 
 type Works = typeof WORKS;
 type Kind = keyof Works;

@@ -2,21 +2,18 @@ import { create } from "@bufbuild/protobuf";
 import { type Printer, PrinterSchema, PrinterStatus, type SliceSummary } from "../../../protocol";
 import { drawn, readyDrawing } from "../drawings";
 import { jpeg } from "../mesh/jpeg";
-import { pointIn, type View, view } from "../mesh/picture";
-import { raised, rounded } from "../mesh/shapes";
-import { boundsOf, joined, moved, type Soup } from "../mesh/soup";
-import { readStl } from "../mesh/stl";
+import { pointIn } from "../mesh/picture";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { MODELS, modelNamed } from "../slicer/catalog";
+import { MODELS } from "../slicer/catalog";
+import { apart } from "../threads";
+import { growth, type Scene, type Sight } from "./growth";
 
 const WIDTH = 480;
 const HEIGHT = 270;
 
 type Color = readonly [red: number, green: number, blue: number];
 
-const PLATE = "#6b6048";
-const WALL: Color = [34, 36, 40];
 const RAIL: Color = [96, 101, 108];
 const HEAD: Color = [22, 23, 25];
 const BRASS: Color = [196, 158, 84];
@@ -38,93 +35,80 @@ const GLYPHS: Record<string, string> = {
 };
 const DOT = 2;
 
-/** Millimetres above a print that its camera still sees. */
-const HEAD_ROOM = 45;
+/** Finer meshes, in bytes, take a while to draw. */
+const FINE = 2_500_000;
 
-interface Scene extends View {
-  /** How high the print is, and where on the plate it lies. */
-  top: number;
-  from: number;
-  to: number;
-  middle: number;
-}
+const isFine = ({ blobs }: Quarn, mesh: string) => blobs.size(mesh) > FINE;
 
-/** The last scene of each camera: between two percent of a print only the head moves. */
-const scenesOf = once(() => new Map<string, { name: string; scene: Promise<Scene> }>());
+/** The last of what is drawn apart: each of it fills some hundred MB. */
+const turns = once(() => ({ last: Promise.resolve() as Promise<unknown> }));
 
-/** What is printed of a part when the nozzle is at this height. */
-const upTo = (soup: Soup, height: number) =>
-  soup.map((value, at) => (at % 3 === 2 ? Math.min(value, height) : value));
+type Asked = Omit<Sight, "mesh"> & { meshSha256: string };
 
-/** The plate of a printer model with a print on it, as far as `done` from 0 to 1. */
-async function scene(
-  model: string,
-  print: Soup,
-  color: string,
-  done: number,
-  w: number,
-  h: number,
-): Promise<Scene> {
-  const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
-  const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
-  const { min, max } = boundsOf(print.length ? print : plate);
-  const top = print.length ? max[2] * done : 0;
-  // The lens is near: it sees the plate, not its corners, and the head above the whole print.
-  const near = moved(raised(rounded(0, 0, width * 0.64, depth * 0.64, 8), 2), 46, 46, 0);
-  const seen = joined([near, moved(print, 0, 0, HEAD_ROOM)]);
-  const parts = [
-    { soup: plate, color: PLATE },
-    { soup: upTo(print, top), color },
-  ];
-  const { pixels, place } = await view(parts, w, h, seen);
-  const middle = (min[1] + max[1]) / 2;
-  return { pixels: lit(pixels, w, h), place, top, from: min[0], to: max[0], middle };
-}
-
-/** In front of the printer's back wall, brighter in the middle. */
-function lit(pixels: Uint8Array, width: number, height: number): Uint8Array {
-  const room = new Uint8Array(pixels.length);
-  for (let at = 0; at < room.length; at += 4) {
-    const part = (pixels[at + 3] ?? 0) / 255;
-    const [x, y] = [((at / 4) % width) / width - 0.5, at / 4 / width / height - 0.4];
-    const light = 1.12 - 1.1 * (x * x + y * y);
-    for (const i of [0, 1, 2] as const) {
-      const color = (pixels[at + i] ?? 0) * part + WALL[i] * (1 - part);
-      room[at + i] = Math.min(255, light * color);
-    }
-    room[at + 3] = 255;
-  }
-  return room;
-}
-
-async function meshOf(quarn: Quarn, sha256: string): Promise<Soup> {
-  return quarn.blobs.has(sha256) ? readStl(await quarn.blobs.read(sha256)) : new Float32Array();
+/** A print as it grows; calls are answered meanwhile, however fine its mesh. */
+async function drawGrowth(quarn: Quarn, { meshSha256, ...asked }: Asked): Promise<Scene[]> {
+  const mesh = quarn.blobs.has(meshSha256) ? quarn.blobs.path(meshSha256) : "";
+  const sight = { ...asked, mesh };
+  if (!isFine(quarn, meshSha256)) return growth(sight);
+  const turn = turns(quarn);
+  const scenes = turn.last.then(() => apart("growth", sight));
+  turn.last = scenes.catch(() => {});
+  return scenes;
 }
 
 /** What the camera of a printer sees, under a name that tells it from any other scene. */
 function sceneAt(quarn: Quarn, { model, current, plateClear, status }: Printer) {
   const slice = quarn.jobs.get(current?.jobId ?? "")?.slice;
   const isBare = plateClear || status === PrinterStatus.PREPARING || !slice;
-  const mesh = isBare ? "" : slice.meshSha256;
-  const percent = mesh ? (current?.percent ?? 0) : 0;
-  const color = mesh && slice ? slice.color : "";
+  const meshSha256 = isBare ? "" : slice.meshSha256;
+  const percent = meshSha256 ? (current?.percent ?? 0) : 0;
+  const color = meshSha256 && slice ? slice.color : "";
   const draw = async () => {
-    const print = await meshOf(quarn, mesh);
-    return scene(model, print, color, percent / 100, WIDTH, HEIGHT);
+    const stages = [percent / 100];
+    const size = { width: WIDTH, height: HEIGHT };
+    const [scene] = await drawGrowth(quarn, { model, meshSha256, color, stages, ...size });
+    return scene as Scene;
   };
-  return { name: `scene ${model} ${mesh} ${color} ${percent}`, draw };
+  return { name: `scene ${model} ${meshSha256} ${color} ${percent}`, meshSha256, draw };
 }
 
+/** What a camera has seen last: between two percent of a print only the head moves. */
+interface Seen {
+  name: string;
+  scene: Promise<Scene>;
+  /** The one before, until the new one is drawn. */
+  former?: Promise<Scene> | undefined;
+  at: number;
+}
+
+const seenOf = once(() => new Map<string, Seen>());
+
+/** Whoever watches asks again within this. */
+const WATCHED_MS = 10_000;
+
 function sceneOf(quarn: Quarn, printer: Printer): Promise<Scene> {
-  const { name, draw } = sceneAt(quarn, printer);
-  const known = scenesOf(quarn).get(printer.id);
+  const seen = seenOf(quarn);
+  const known = seen.get(printer.id);
+  const at = performance.now();
+  const isWatched = known !== undefined && at - known.at < WATCHED_MS;
+  if (known) known.at = at;
+  // The next waits until this one is there, also where percents go by faster.
+  if (known?.former && isWatched) return known.former;
+  const { name, meshSha256, draw } = sceneAt(quarn, printer);
   if (known?.name === name) return known.scene;
   const ready = readyDrawing<Scene>(name);
   const scene = ready ? Promise.resolve(ready) : draw();
-  scenesOf(quarn).set(printer.id, { name, scene });
-  // It is tried again when the next picture is asked for.
-  scene.catch(() => scenesOf(quarn).delete(printer.id));
-  return scene;
+  const former = isWatched && isFine(quarn, meshSha256) ? known.scene : undefined;
+  const next: Seen = { name, scene, former, at };
+  seen.set(printer.id, next);
+  scene.then(
+    () => {
+      next.former = undefined;
+    },
+    // It is tried again when the next picture is asked for.
+    () => seen.delete(printer.id),
+  );
+  return former ?? scene;
 }
 
 /** Draws what cameras see first in a demonstration, and every bare plate. */
@@ -139,7 +123,7 @@ export async function drawScenes(quarn: Quarn): Promise<void> {
 /** Pictures of a print as it grows, from the first layer to `done`; also as a film. */
 export async function growing(
   quarn: Quarn,
-  slice: SliceSummary,
+  { model, meshSha256, color }: SliceSummary,
   {
     count,
     width,
@@ -147,13 +131,9 @@ export async function growing(
     done = 1,
   }: { count: number; width: number; height: number; done?: number },
 ): Promise<Uint8Array[]> {
-  const mesh = await meshOf(quarn, slice.meshSha256);
-  const frames: Uint8Array[] = [];
-  for (let at = 1; at <= count; at++) {
-    const part = (done * at) / count;
-    frames.push((await scene(slice.model, mesh, slice.color, part, width, height)).pixels);
-  }
-  return frames;
+  const stages = Array.from({ length: count }, (_, at) => (done * (at + 1)) / count);
+  const scenes = await drawGrowth(quarn, { model, meshSha256, color, stages, width, height });
+  return scenes.map(({ pixels }) => pixels);
 }
 
 function fill(pixels: Uint8Array, [x, y, w, h]: readonly number[], color: Color): void {
