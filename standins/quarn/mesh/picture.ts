@@ -1,7 +1,7 @@
 import { setImmediate as turn } from "node:timers/promises";
 import { promisify } from "node:util";
 import { crc32, deflate } from "node:zlib";
-import { boundsOf, crossOf, joined, type Soup } from "./soup";
+import { crossOf, joined, type Soup } from "./soup";
 
 export type Drawn = { soup: Soup; color: string };
 
@@ -61,13 +61,9 @@ export async function view(
   await turn();
   project(soup, place, canvas);
   await turn();
-  const colors = parts.flatMap(({ soup: own, color }) => {
-    const base = linear(color);
-    return Array<Vector>(own.length / 9).fill(base);
-  });
-  const normals = normalsOf(soup);
+  const normals = normalsOf(soup, canvas);
   await turn();
-  shade(normals, colors, canvas);
+  shade(normals, colorsOf(parts), canvas);
   await turn();
   outline(canvas, place.scale);
   await turn();
@@ -109,19 +105,21 @@ const canvasOf = (w: number, h: number): Canvas => ({
 type Place = { scale: number; x: number; y: number };
 
 function fitted(soup: Soup, w: number, h: number): Place {
-  const seen = new Float32Array(soup.length);
+  let [left, right, low, high] = [Infinity, -Infinity, Infinity, -Infinity];
   for (let i = 0; i < soup.length; i += 3) {
-    const [x, y, z] = [soup[i] as number, soup[i + 1] as number, soup[i + 2] as number];
-    seen[i] = dot(RIGHT, x, y, z);
-    seen[i + 1] = dot(UP, x, y, z);
+    const x = soup[i] as number;
+    const y = soup[i + 1] as number;
+    const z = soup[i + 2] as number;
+    const across = dot(RIGHT, x, y, z);
+    const up = dot(UP, x, y, z);
+    if (across < left) left = across;
+    if (across > right) right = across;
+    if (up < low) low = up;
+    if (up > high) high = up;
   }
-  const { min, max } = boundsOf(seen);
-  const scale = 0.92 * Math.min(w / (max[0] - min[0] || 1), h / (max[1] - min[1] || 1));
-  return {
-    scale,
-    x: w / 2 - (scale * (min[0] + max[0])) / 2,
-    y: h / 2 + (scale * (min[1] + max[1])) / 2,
-  };
+  if (soup.length === 0) [left, right, low, high] = [0, 0, 0, 0];
+  const scale = 0.92 * Math.min(w / (right - left || 1), h / (high - low || 1));
+  return { scale, x: w / 2 - (scale * (left + right)) / 2, y: h / 2 + (scale * (low + high)) / 2 };
 }
 
 /** Finds the nearest triangle behind every pixel. */
@@ -168,7 +166,20 @@ function project(soup: Soup, place: Place, { w, h, triangle, first, second, dept
 
 const HALFWAY = unit([KEY[0] + EYE[0], KEY[1] + EYE[1], KEY[2] + EYE[2]]);
 
-function shade(normals: Float32Array, colors: readonly Vector[], canvas: Canvas) {
+/** The colour of each triangle, by where it begins among the parts' triangles. */
+function colorsOf(parts: readonly Drawn[]): (triangle: number) => Vector {
+  const colors = parts.map(({ color }) => linear(color));
+  const owners = new Uint32Array(parts.reduce((sum, { soup }) => sum + soup.length / 9, 0));
+  let from = 0;
+  for (const [part, { soup }] of parts.entries()) {
+    const to = from + soup.length / 9;
+    owners.fill(part, from, to);
+    from = to;
+  }
+  return (triangle) => colors[owners[triangle / 9] as number] as Vector;
+}
+
+function shade(normals: Float32Array, colorOf: (triangle: number) => Vector, canvas: Canvas) {
   const { triangle, first, second, light, facing } = canvas;
   for (let at = 0; at < triangle.length; at++) {
     const t = triangle[at] as number;
@@ -200,20 +211,25 @@ function shade(normals: Float32Array, colors: readonly Vector[], canvas: Canvas)
     // To the 40th power, by multiplying: this runs for every pixel.
     const narrow = glance * glance * glance * glance * glance;
     const shine = 0.08 * narrow * narrow * narrow * narrow;
-    const base = colors[t / 9] as Vector;
+    const base = colorOf(t);
     for (let i = 0; i < 3; i++) light[at * 3 + i] = (base[i] as number) * lit + shine;
   }
 }
 
 /** One normal for each corner: that of its face, rounded with the faces that meet it gently. */
-function normalsOf(soup: Soup): Float32Array {
+function normalsOf(soup: Soup, { triangle }: Canvas): Float32Array {
   const flat = new Float32Array(soup.length);
   const n = new Float64Array(3);
-  for (let t = 0; t < soup.length; t += 9) {
+  const flatten = (t: number) => {
     crossOf(soup, t, n);
     for (let c = 0; c < 9; c++) flat[t + c] = n[c % 3] as number;
+  };
+  if (soup.length / 9 > MOST_ROUNDED) {
+    // Most of so many are seen nowhere.
+    for (const t of triangle) if (t >= 0) flatten(t);
+    return flat;
   }
-  if (soup.length / 9 > MOST_ROUNDED) return flat;
+  for (let t = 0; t < soup.length; t += 9) flatten(t);
   // The corners at one place form a chain: `last` knows its end, `before` leads back.
   const last = new Map<number, number>();
   const before = new Int32Array(soup.length / 3);

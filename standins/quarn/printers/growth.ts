@@ -33,8 +33,12 @@ export interface Scene extends View {
 }
 
 /** What is printed of a part when the nozzle is at this height. */
-const upTo = (soup: Soup, height: number) =>
-  soup.map((value, at) => (at % 3 === 2 ? Math.min(value, height) : value));
+function upTo(soup: Soup, height: number): Soup {
+  const printed = soup.slice();
+  for (let at = 2; at < soup.length; at += 3)
+    if ((soup[at] as number) > height) printed[at] = height;
+  return printed;
+}
 
 /** The plate of a printer with a print on it as it grows. */
 export async function growth({
