@@ -13,6 +13,8 @@ const EVENTS = [
   "open-file",
   "activate",
   "second-instance",
+  "browser-window-created",
+  "session-created",
   "window-all-closed",
   "before-quit",
   "will-quit",
