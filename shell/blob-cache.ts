@@ -230,6 +230,14 @@ async function carried<T>(move: () => Promise<T>): Promise<T> {
   }
 }
 
+/** Whether the server still has a file that it was sent: what nobody used for long is gone. */
+export const isStored = (sha: string): Promise<boolean> =>
+  carried(async () => {
+    const answer = await serverFetch(`/blobs/${sha}`, { method: "HEAD" });
+    discard(answer);
+    return answer.status !== 404;
+  });
+
 /** Uploads a file: its bytes, or what opens it to be sent while it is read. */
 export const putBlob = (sha: string, name: string, body: Upload): Promise<void> =>
   carried(() => putOnce(sha, name, body));

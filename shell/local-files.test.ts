@@ -136,6 +136,10 @@ test("a file goes to a quarn once, until it changes or the quarn does", async ()
   await sendPart(file("Box & lid.stl"));
   expect(uploads).toHaveLength(3);
   expect(stored.get(shaOf("a lid"))).toBe("a lid");
+  // Nor does the quarn have it for ever.
+  stored.clear();
+  await sendPart(file("Box & lid.stl"));
+  expect(stored.get(shaOf("a lid"))).toBe("a lid");
 });
 
 test("a file that was cut off on its way is sent once more, also after the computer has slept", async () => {

@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { app } from "electron";
 import { isOpenable, isPartFile, PART_KINDS } from "../bridge/file-names";
 import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../bridge/records";
-import { putBlob } from "./blob-cache";
+import { isStored, putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/network-errors";
 import { hashOf } from "./hash-file";
@@ -130,7 +130,7 @@ export async function upload(path: string, name: string, at: string): Promise<Up
   // Asked anew after the hashing, during which this computer may have joined another quarn.
   const key = () => [quarnKey(config()), size, mtimeMs, path].join(" ");
   let sha256 = sent.get(key());
-  if (!sha256) {
+  if (!sha256 || !(await isStored(sha256))) {
     sha256 = await hashOf(path);
     const receiver = key();
     await putBlob(sha256, name, () => createReadStream(path, SENT_BY));
