@@ -3,7 +3,9 @@ import {
   createReadStream,
   createWriteStream,
   existsSync,
+  mkdirSync,
   readdirSync,
+  renameSync,
   rmSync,
   type StatsFs,
   statfsSync,
@@ -13,6 +15,7 @@ import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setImmediate } from "node:timers/promises";
 import { refusal, unkept } from "./refusals";
 
 export const SHA256 = /^[0-9a-f]{64}$/;
@@ -21,8 +24,33 @@ export function sha256(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
 
-/** Beside the files of a folder: those that are not whole yet. */
+const MIB = 2 ** 20;
+
+/** The same of a large file, with others' calls answered in between. */
+async function sha256Unhurried(bytes: Uint8Array): Promise<string> {
+  const hash = createHash("sha256");
+  for (let at = 0; at < bytes.length; at += MIB) {
+    if (at > 0) await setImmediate();
+    hash.update(bytes.subarray(at, at + MIB));
+  }
+  return hash.digest("hex");
+}
+
+/** The hash of what a disk gives of a file; none when it cannot read it. */
+export async function sha256On(path: string): Promise<string> {
+  const hash = createHash("sha256");
+  try {
+    for await (const chunk of createReadStream(path, { highWaterMark: MIB })) hash.update(chunk);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EIO") throw error;
+    return "";
+  }
+  return hash.digest("hex");
+}
+
+/** Beside the files of a folder: those that are not whole yet, and those that are not any more. */
 export const ARRIVING = "arriving";
+const DAMAGED = "damaged";
 
 /** A place of its own there. */
 export const arrivingIn = (folder: string) =>
@@ -42,8 +70,21 @@ export function driveOf(folder: string): string {
   return /^(?:\/Volumes|\/(?:run\/)?media\/[^/]+|\/mnt)\/([^/]+)/.exec(folder)?.[1] ?? "";
 }
 
-/** Files by the SHA-256 of their bytes, each whole or not there. */
+/** Whoever looks after the files hears of them. */
+interface Keeper {
+  /** Somebody asks for a file, and may be about to name it. */
+  asked(hash: string): void;
+  came(hash: string): void;
+  /** A file was damaged, and now lies aside at this path. */
+  damaged(hash: string, path: string): void;
+}
+
+/**
+ * Files by the SHA-256 of their bytes, each whole or not there. What a disk damages later is found out
+ * when something is made from it, or when the same comes again.
+ */
 export class Blobs {
+  keeper: Keeper | undefined;
   /** Where new files go. */
   folder: string;
   /** Where older ones still lie while they are moved there. */
@@ -87,6 +128,7 @@ export class Blobs {
   }
 
   path(hash: string): string {
+    this.keeper?.asked(hash);
     const there = this.places.map((place) => pathIn(place, hash)).find(existsSync);
     return there ?? pathIn(this.away?.folder === this.folder ? this.waiting : this.folder, hash);
   }
@@ -118,21 +160,73 @@ export class Blobs {
     }
   }
 
+  /** The same for whatever is made from it: what is not as it came is set aside. */
+  async readWhole(hash: string): Promise<Buffer> {
+    const bytes = await this.read(hash).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "EIO") throw error;
+    });
+    if (bytes && (await sha256Unhurried(bytes)) === hash) return bytes;
+    // Another folder may have it too.
+    if (await this.isWhole(hash)) return this.readWhole(hash);
+    throw refusal("A file of it is damaged: bring the part in again");
+  }
+
+  /** Whether a file is there as it came. One that is damaged is set aside. */
+  async isWhole(hash: string): Promise<boolean> {
+    while (this.has(hash)) {
+      const path = this.path(hash);
+      const isDamaged = await this.setAsideDamaged(path, hash);
+      // It may also just have moved.
+      if (!isDamaged && existsSync(path)) return true;
+    }
+    return false;
+  }
+
+  /** Whether a file was damaged; then it is out of the way. */
+  async setAsideDamaged(path: string, hash: string): Promise<boolean> {
+    // Looked at twice, since a disk may also err as it reads.
+    for (let looks = 0; looks < 2; looks++) {
+      const seen = await sha256On(path).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === "ENOENT") return hash;
+        throw error;
+      });
+      if (seen === hash) return false;
+    }
+    const aside = join(dirname(dirname(path)), DAMAGED, hash);
+    await mkdir(dirname(aside), { recursive: true, mode: 0o700 });
+    await rename(path, aside);
+    this.keeper?.damaged(hash, aside);
+    return true;
+  }
+
+  /** Takes a file that nobody needs any more from wherever it lies. */
+  remove(hash: string): void {
+    for (const place of this.places) {
+      const path = pathIn(place, hash);
+      if (!existsSync(path)) continue;
+      // Out of the way at once; to clear away a large file takes a disk its time.
+      const part = arrivingIn(place);
+      mkdirSync(dirname(part), { recursive: true, mode: 0o700 });
+      renameSync(path, part);
+      rm(part, { force: true }).catch(() => {});
+    }
+  }
+
   stream(hash: string): Readable {
     return createReadStream(this.path(hash));
   }
 
   /** Keeps the bytes and gives their hash. */
   async put(bytes: Uint8Array): Promise<string> {
-    const hash = sha256(bytes);
-    if (!this.has(hash))
+    const hash = await sha256Unhurried(bytes);
+    if (!(await this.isWhole(hash)))
       await this.#place(hash, (path) => writeFile(path, bytes, { mode: 0o600, flush: true }));
     return hash;
   }
 
   /** Keeps a file that lies elsewhere. */
   async adopt(hash: string, file: string): Promise<void> {
-    if (!this.has(hash)) await this.#place(hash, (path) => adopt(file, path));
+    if (!(await this.isWhole(hash))) await this.#place(hash, (path) => adopt(file, path));
   }
 
   /** Keeps what is sent under `hash`; false when that is not the hash of what came. */
@@ -174,6 +268,7 @@ export class Blobs {
       isPlaced = true;
       // The files may have moved to another folder meanwhile.
       if (!this.has(hash)) await this.adopt(hash, path);
+      this.keeper?.came(hash);
     } catch (error) {
       throw unkept(error);
     } finally {

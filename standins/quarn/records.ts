@@ -368,14 +368,17 @@ function forgetUnchanged(old: Old): void {
 export class Touched {
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #rows = new Map<string, Map<string, Row<any> | undefined>>();
+  // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
+  readonly #tables = new Set<Table<any>>();
 
   get isEmpty(): boolean {
     return this.#rows.size === 0;
   }
 
-  note<T>({ name }: Table<T>, id: string, row: Row<T> | undefined): void {
-    const rows = this.#rows.get(name) ?? new Map();
-    this.#rows.set(name, rows);
+  note<T>(table: Table<T>, id: string, row: Row<T> | undefined): void {
+    const rows = this.#rows.get(table.name) ?? new Map();
+    this.#rows.set(table.name, rows);
+    this.#tables.add(table);
     if (!rows.has(id)) rows.set(id, row);
   }
 
@@ -386,6 +389,13 @@ export class Touched {
   of<T>(table: Table<T>): { now: T | undefined; was: T | undefined }[] {
     const rows: Iterable<[string, Row<T> | undefined]> = this.#rows.get(table.name) ?? [];
     return Array.from(rows, ([id, row]) => ({ now: table.get(id), was: row?.record }));
+  }
+
+  /** What was put, as it is written down. */
+  *written(): Generator<Kept> {
+    for (const { name, rows } of this.#tables)
+      for (const id of this.#rows.get(name)?.keys() ?? [])
+        yield { table: name, id, bytes: rows.get(id)?.bytes };
   }
 }
 
@@ -544,13 +554,15 @@ export class Records {
     }
   }
 
+  /** All that holds, as it is written down; of what nobody has asked for yet also what no longer does. */
+  *everything(): Generator<Kept> {
+    for (const { changes } of this.#found.values()) yield* changes;
+    for (const table of this.#tables.values()) yield* table.written();
+  }
+
   /** Writes only what still holds. */
   tidy(): void {
-    const everything = function* (this: Records): Generator<Kept> {
-      for (const { changes } of this.#found.values()) yield* changes;
-      for (const table of this.#tables.values()) yield* table.written();
-    };
-    this.#journal.rewrite(everything.call(this));
+    this.#journal.rewrite(this.everything());
     this.#owed.clear();
   }
 

@@ -1,6 +1,8 @@
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
+import { spareFilesOf } from "./keeping/spare-files";
 import type { Quarn } from "./quarn";
+import { filesIn } from "./settings/file-folders";
 
 export const isSeed = (name: unknown): name is Seed =>
   name === "demo" || name === "empty" || name === "large";
@@ -17,12 +19,14 @@ export function isSown(quarn: Quarn): boolean {
 
 /** Puts what `seed` begins with in the place of everything there is. */
 export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
+  const lost = isSown(quarn) ? [] : quarn.blobs.places.flatMap(filesIn);
   quarn.isResting = true;
   try {
     await quarn.records.renew(async () => {
       quarn.clear();
       for (const feature of FEATURES) await feature.seed?.(quarn, seed);
       quarn.deriveAll();
+      spareFilesOf(quarn).keepForLostRecords(lost);
       seedOf(quarn).value = seed;
     });
   } finally {

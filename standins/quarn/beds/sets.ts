@@ -281,7 +281,8 @@ class Sets {
 
   /** Keeps what the set holds now, so that it can come back. */
   #remember(groupId: string): void {
-    const beds = this.bedsOf(groupId);
+    // Their slices never come back with them, and would keep large files for nothing.
+    const beds = this.bedsOf(groupId).map((bed) => ({ ...bed, summary: undefined, variants: [] }));
     const id = `${groupId} ${this.versionOf(groupId)}`;
     if (beds.length === 0 || this.#contents.has(id)) return;
     const bytes = toBinary(ListBedsResponseSchema, create(ListBedsResponseSchema, { beds }));

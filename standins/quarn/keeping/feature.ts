@@ -1,7 +1,9 @@
 import type { Feature } from "../feature";
 import { notify } from "../notices/notifications";
 import type { Quarn } from "../quarn";
+import { damagedFilesOf } from "./damaged-files";
 import type { Damage } from "./journal";
+import { spareFilesOf } from "./spare-files";
 
 const AGAIN_MS = 5000;
 
@@ -46,6 +48,15 @@ function tellDamage(quarn: Quarn, damage: Damage): void {
 export const keeping: Feature = {
   services: [],
   start(quarn) {
+    const spare = spareFilesOf(quarn);
+    const damaged = damagedFilesOf(quarn);
+    quarn.blobs.keeper = {
+      asked: (hash) => spare.asked(hash),
+      came: (hash) => damaged.came(hash),
+      damaged: (hash, path) => damaged.found(hash, path),
+    };
+    spare.start();
+    damaged.putBack().catch((error) => console.error("putting damaged files back:", error));
     let told: Damage | undefined;
     const look = () => {
       const { damage } = quarn.records;
@@ -55,6 +66,7 @@ export const keeping: Feature = {
     look();
     quarn.every(AGAIN_MS, () => {
       look();
+      damaged.tell();
       settle(quarn);
     });
   },

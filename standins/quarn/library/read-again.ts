@@ -8,23 +8,28 @@ import {
 } from "../../../protocol";
 import { tasksOf } from "../notices/tasks";
 import { once } from "../once";
+import { partAt, shapeAt } from "../onshape/documents";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
 import { sentenceOf } from "../refusals";
 import { libraryOf } from "./library";
 import { fileReaders } from "./reader-process";
+import { type Derived, derive } from "./reading";
 
 /** The revisions that are being read, also over a restart. */
 const openOf = once((quarn) =>
   quarn.records.table("revisions to read", plain<{ id: string; entryId: string }>()),
 );
 
-/** Reads the newest revision's mesh and picture from its file once more, behind the answer. */
-export function readAgain(quarn: Quarn, entryId: string): void {
-  const { latest } = libraryOf(quarn).entry(entryId);
-  if (!latest || openOf(quarn).has(latest.id)) return;
-  openOf(quarn).put({ id: latest.id, entryId });
-  read(quarn, entryId, latest);
+/** Reads a revision's mesh and picture from its file once more, behind the answer. */
+export function readAgain(
+  quarn: Quarn,
+  entryId: string,
+  revision = libraryOf(quarn).entry(entryId).latest,
+): void {
+  if (!revision || openOf(quarn).has(revision.id)) return;
+  openOf(quarn).put({ id: revision.id, entryId });
+  read(quarn, entryId, revision);
 }
 
 /** Reads what was not done when the program last ended. */
@@ -35,7 +40,19 @@ export function finishReading(quarn: Quarn): void {
   }
 }
 
-function read(quarn: Quarn, entryId: string, { id, previewSha256 }: Revision): void {
+async function derivedAgain(
+  quarn: Quarn,
+  { id, previewSha256, onshape }: Revision,
+  name: string,
+): Promise<Derived> {
+  const file = libraryOf(quarn).source(id);
+  const taken = !file && onshape && !quarn.blobs.has(previewSha256) && partAt(onshape);
+  if (taken) return derive(quarn, shapeAt(taken));
+  return fileReaders(quarn).read("part", file ?? { name: `${name}.stl`, sha256: previewSha256 });
+}
+
+function read(quarn: Quarn, entryId: string, revision: Revision): void {
+  const { id } = revision;
   const library = libraryOf(quarn);
   const { name } = library.entry(entryId);
   const end = (told: Partial<Revision>) =>
@@ -47,8 +64,7 @@ function read(quarn: Quarn, entryId: string, { id, previewSha256 }: Revision): v
   // What is tried again has not failed.
   tasksOf(quarn).drop((old) => old.entryId === entryId && old.state === TaskState.FAILED);
   const work = async () => {
-    const file = library.source(id) ?? { name: `${name}.stl`, sha256: previewSha256 };
-    const { mesh, ...files } = await fileReaders(quarn).read("part", file);
+    const { mesh, ...files } = await derivedAgain(quarn, revision, name);
     end({ ...files, mesh: create(RevisionMeshSchema, mesh), deriveState: DeriveState.DONE });
   };
   tasksOf(quarn)

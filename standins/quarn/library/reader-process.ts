@@ -79,6 +79,8 @@ class FileReaders {
     if (!file) throw invalid("No file was named");
     const { name } = file;
     if (!blobs.has(file.sha256)) throw refusal(`${name} did not reach quarn: send it again`);
+    if (!(await blobs.isWhole(file.sha256)))
+      throw refusal(`${name} was damaged on the disk where quarn keeps it: send it again`);
     const path = blobs.path(file.sha256);
     const program = ownProgram();
     if (!program) return (await readNow({ reading, name, path }, { blobs })) as Outcome<R>;

@@ -44,7 +44,7 @@ export const kindOf = (name: string) =>
   KINDS.find(([ending]) => ending.test(name))?.[1] ?? FileKind.UNSPECIFIED;
 
 /** The hashes of the files with the shapes of parts and of the volumes in them. */
-function shapesOf(items: readonly BedItem[]): Set<string> {
+export function shapesOf(items: readonly BedItem[]): Set<string> {
   const all = items.flatMap(({ previewSha256, volumes }) => [
     previewSha256,
     ...volumes.map(({ meshSha256 }) => meshSha256),
@@ -58,7 +58,7 @@ export async function shapesOn(
   items: readonly BedItem[],
 ): Promise<Map<string, Uint8Array>> {
   const files = new Map<string, Uint8Array>();
-  for (const sha256 of shapesOf(items)) files.set(sha256, await blobs.read(sha256));
+  for (const sha256 of shapesOf(items)) files.set(sha256, await blobs.readWhole(sha256));
   return files;
 }
 

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
-import { copyFile, mkdir, open, readFile, rename, rm, rmdir } from "node:fs/promises";
+import { copyFile, mkdir, open, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
-import { ARRIVING, arrivingIn, pathIn, SHA256, sha256 } from "../blobs";
+import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On } from "../blobs";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -72,7 +72,7 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
   try {
     await copyFile(pathIn(from, hash), part);
     await sync(part, "r+");
-    if (sha256(await readFile(part)) !== hash) throw new Error("did not arrive whole");
+    if ((await sha256On(part)) !== hash) throw new Error("did not arrive whole");
     await rename(part, path);
     // Its new name as well, where the system lets a program see to that.
     await sync(dirname(path), "r").catch(() => {});

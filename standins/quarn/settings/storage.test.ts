@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { SettingsService, SliceState, TaskService } from "../../../protocol";
 import { setsOf } from "../beds/sets";
 import { sha256 } from "../blobs";
+import { damagedFilesOf } from "../keeping/damaged-files";
 import { libraryOf } from "../library/library";
 import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
@@ -42,6 +43,23 @@ test("every file can be had while all move, the drive goes away and they are cal
   expect((await storage())?.folder).toMatchObject(last);
   const read = await Promise.all(files.map(async (file) => `${await quarn.blobs.read(file)}`));
   expect(read).toEqual(["a", "b", "c", "d", "late"]);
+});
+
+test("a damaged file stays behind while the others move, and is told", async () => {
+  const { quarn, client, folder } = await testQuarn();
+  quarn.clock.speed = 1000;
+  const put = (text: string) => quarn.blobs.put(Buffer.from(text));
+  const files = await Promise.all(["a", "b", "c"].map(put));
+  writeFileSync(quarn.blobs.path(files[1] ?? ""), "B");
+  const drive = join(folder, "drive");
+  mkdirSync(drive);
+  await client(SettingsService).moveStorage({ folder: drive });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  expect(files.map((file) => quarn.blobs.has(file))).toEqual([true, false, true]);
+  damagedFilesOf(quarn).tell();
+  const [notice] = quarn.notifications.list();
+  const aside = /kept in (.*)\.$/.exec(notice?.body ?? "")?.[1] ?? "";
+  expect(readFileSync(join(aside, files[1] ?? ""), "utf8")).toBe("B");
 });
 
 test("files leave a folder without what else is in it, and never go into the one that holds them", async () => {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import { Topic } from "../../../protocol";
-import { driveOf } from "../blobs";
+import { driveOf, pathIn } from "../blobs";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
@@ -220,7 +220,9 @@ class Storage {
           move.problem = "";
         } catch (error) {
           console.error("moving a file:", error);
-          move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
+          // One that is damaged stays behind, and the others go on.
+          if (await this.#isLeftBehind(from, hash)) move.doneBytes += size;
+          else move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
         }
         await clock.takes(MOVE_MS / files.length);
         if (Date.now() - this.#toldAt > TELL_MS) this.#tell();
@@ -233,6 +235,10 @@ class Storage {
     this.#move = undefined;
     for (const other of emptied) await removeEmpty(other);
     this.#tell();
+  }
+
+  #isLeftBehind(from: string, hash: string): Promise<boolean> {
+    return this.#quarn.blobs.setAsideDamaged(pathIn(from, hash), hash).catch(() => false);
   }
 
   #tell(): void {

@@ -10,6 +10,7 @@ import {
   TaskState,
 } from "../../../protocol";
 import { type Room, roomsOf } from "../beds/plates";
+import { spareFilesOf } from "../keeping/spare-files";
 import { driveAwayOf } from "../library/reading";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
@@ -85,6 +86,7 @@ class Slicer {
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
+    spareFilesOf(this.#quarn).tidyFirst(() => this.#forgetSlices());
     this.#quarn.every(LOOK_MS, () => {
       this.#lookForRoom();
       if (this.#awaits) this.#look();
@@ -97,6 +99,23 @@ class Slicer {
     this.#quarn.change(() => {
       for (const bed of this.#beds().filter(which))
         beds.put({ ...bed, sliceState: SliceState.PENDING, sliceError: "", stale: true });
+    });
+  }
+
+  /** Forgets the slices of beds that are gone, unless they were printed. */
+  async #forgetSlices(): Promise<void> {
+    const { beds, slices } = this.#quarn;
+    const unused = new Set(slices.rows.keys());
+    const keepThoseOnBeds = () => {
+      for (const [, sliceId] of beds.each("sliceId")) unused.delete(sliceId);
+    };
+    keepThoseOnBeds();
+    for await (const { slice } of filesOf(this.#quarn).details.unhurried())
+      if (slice) unused.delete(slice.id);
+    keepThoseOnBeds();
+    if (this.#ended) return;
+    this.#quarn.change(() => {
+      for (const id of unused) slices.delete(id);
     });
   }
 

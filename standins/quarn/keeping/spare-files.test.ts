@@ -1,0 +1,229 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
+import { create } from "@bufbuild/protobuf";
+import { ConnectError } from "@connectrpc/connect";
+import { expect, test, vi } from "vitest";
+import {
+  type Bed,
+  type BedItem,
+  BedItemSchema,
+  BedSchema,
+  BedService,
+  HistoryService,
+  JobFrameSchema,
+  JobSchema,
+  JobState,
+  LibraryService,
+  NewPartSchema,
+  NotificationSchema,
+  SetStateSchema,
+  SliceState,
+} from "../../../protocol";
+import { libraryOf } from "../library/library";
+import { polygon, raised } from "../mesh/shapes";
+import { writeStl } from "../mesh/stl";
+import { filesOf } from "../queue/prints-kept";
+import { dice } from "../queue/seed";
+import { filesIn } from "../settings/file-folders";
+import { testQuarn } from "../test-quarn";
+import { spareFilesOf } from "./spare-files";
+
+const block = (height: number) =>
+  writeStl(
+    raised(
+      polygon([
+        [0, 0],
+        [20, 0],
+        [20, 20],
+        [0, 20],
+      ]),
+      height,
+    ),
+  );
+
+async function open(folder?: string) {
+  const { quarn, client, ...rest } = await testQuarn({ folder });
+  quarn.clock.speed = 1e6;
+  const beds = client(BedService);
+  const library = client(LibraryService);
+  const bring = async (height: number) => {
+    const sha256 = await quarn.blobs.put(block(height));
+    const value = { name: `Block ${height}.stl`, sha256 };
+    const part = create(NewPartSchema, { source: { case: "file", value } });
+    return (await library.bringParts({ parts: [part] })).parts[0];
+  };
+  /** A page saves these items as what the bed holds; none means that it deletes the bed. */
+  const save = (bed: Bed, items?: BedItem[]) => {
+    const { groupId, version } = quarn.beds.get(bed.id) ?? { ...bed, version: 0 };
+    const now = items ? [create(BedSchema, { ...bed, items })] : [];
+    return beds.saveSets({ sets: [create(SetStateSchema, { groupId, version, beds: now })] });
+  };
+  const sliced = () =>
+    vi.waitFor(() => {
+      const isDone = ({ items, sliceState, sliceError }: Bed) =>
+        items.length === 0 || sliceState === SliceState.READY || sliceError;
+      expect(quarn.isClosed || quarn.beds.list().every(isDone)).toBe(true);
+    });
+  /** Looks lie hours apart, in which slices come to their end. */
+  const look = async (times: number) => {
+    for (let i = 0; i < times; i++) {
+      await sliced();
+      await spareFilesOf(quarn).look();
+    }
+  };
+  const files = () => filesIn(quarn.blobs.folder);
+  return { quarn, client, beds, library, bring, save, sliced, look, files, ...rest };
+}
+
+test("what the slices before left goes soon, also after a restart, and its bed can still go back", async () => {
+  const first = await open();
+  const part = await first.bring(20);
+  const item = create(BedItemSchema, { entryId: part?.entry?.id, name: "Block" });
+  const others = first.files().length;
+  const { bed: made } = await first.beds.createBed({});
+  const id = made?.id ?? "";
+  const bedNow = () => first.quarn.beds.get(id) as Bed;
+  for (let copies = 1; copies < 6; copies++) {
+    await first.save(
+      bedNow(),
+      Array.from({ length: copies }, (_, i) => ({ ...item, id: `${i}` })),
+    );
+    await first.sliced();
+  }
+  await first.look(1);
+  expect(first.files()).toHaveLength(others + 5 * 2);
+  first.close();
+
+  const again = await open(first.folder);
+  await again.look(1);
+  // The last slice's mesh and picture stay.
+  expect(again.files()).toHaveLength(others + 2);
+  const groupId = bedNow().groupId;
+  await again.beds.restoreBedVersion({ groupId, number: 2 });
+  await again.sliced();
+});
+
+test("a file stays as long as anybody may come back to it, and when the records are lost", async () => {
+  const first = await open();
+  const { quarn, look } = first;
+  const sha256 = await quarn.blobs.put(Buffer.from("a picture"));
+  const isThere = ({ files }: typeof first) => files().includes(sha256);
+  await look(30);
+  expect(quarn.blobs.has(sha256)).toBe(true);
+  await look(30);
+  // A record names it, if only between two looks.
+  quarn.notifications.put(create(NotificationSchema, { id: "a", pictureSha256: [sha256] }));
+  quarn.notifications.delete("a");
+  await look(30);
+  expect(isThere(first)).toBe(true);
+  first.close();
+  rmSync(join(first.folder, "records"));
+
+  const anew = await open(first.folder);
+  await anew.look(40);
+  expect(isThere(anew)).toBe(true);
+  const later = await anew.quarn.blobs.put(Buffer.from("another picture"));
+  await anew.look(31);
+  expect(anew.files()).not.toContain(later);
+});
+
+/** Another number is another run. */
+const SEED = 1;
+const STEPS = 120;
+
+test("whatever people do, no file goes that can still be asked for", async () => {
+  const roll = dice(SEED);
+  const one = <T>(list: readonly T[]) => list[Math.floor(roll() * list.length)];
+  let at = await open();
+  let looks = 0;
+  /** What pages took off their beds or copied, and may put back. */
+  const held: { bed: Bed; until: number }[] = [];
+  const aBed = () => one(at.quarn.beds.list());
+  const hold = (bed: Bed) => held.push({ bed, until: looks + 25 });
+
+  const missing = new Set<string>();
+  const check = async () => {
+    const there = new Set(at.files());
+    const need = (what: string, ...hashes: (string | undefined)[]) => {
+      for (const hash of hashes) if (hash && !there.has(hash)) missing.add(what);
+    };
+    for (const { items, summary } of (await at.beds.listBeds({})).beds) {
+      need("a slice of a bed", summary?.meshSha256, summary?.thumbnailSha256);
+      for (const { previewSha256, thumbnailSha256, volumes } of items) {
+        need("a part on a bed", previewSha256, thumbnailSha256);
+        need("a volume", ...volumes.map(({ meshSha256 }) => meshSha256));
+      }
+    }
+    for (const { id } of (await at.library.listEntries({})).entries)
+      for (const revision of (await at.library.getEntry({ id })).revisions) {
+        need("a revision", revision.previewSha256, revision.thumbnailSha256);
+        need("a part's file", libraryOf(at.quarn).source(revision.id)?.sha256);
+      }
+    for (const { id } of at.quarn.jobs.list()) {
+      const { frames, job } = await at.client(HistoryService).getJob({ id });
+      need("a print", job?.slice?.meshSha256, job?.timelapse?.sha256);
+      need("a print's picture", ...frames.map(({ sha256 }) => sha256));
+    }
+  };
+
+  const bytes = () => Buffer.from(`${roll()}`);
+  const deeds = [
+    () => at.bring(Math.ceil(roll() * 12)),
+    () => at.beds.createBed({}),
+    // Parts come onto beds, some with a volume that is nowhere else.
+    async () => {
+      const [bed, part] = [aBed(), one(at.quarn.entries.list())];
+      if (!bed || !part) return;
+      const meshSha256 = await at.quarn.blobs.put(block(20 + roll()));
+      const volumes = roll() < 0.5 ? [{ id: "v", name: "Hole", meshSha256 }] : [];
+      const item = { id: `${roll()}`, entryId: part.id, name: part.name, volumes };
+      await at.save(bed, [...bed.items, create(BedItemSchema, item)].slice(-3));
+      hold(bed);
+    },
+    async () => {
+      const bed = aBed();
+      if (!bed) return;
+      await at.save(bed);
+      hold(bed);
+    },
+    async () => {
+      const { bed, until = 0 } = one(held) ?? {};
+      if (bed && until > looks) await at.save(bed, bed.items);
+    },
+    async () => {
+      const groupId = aBed()?.groupId ?? "";
+      const { versions } = await at.beds.listBedVersions({ groupId });
+      await at.beds.restoreBedVersion({ groupId, number: one(versions)?.number });
+    },
+    async () => {
+      await at.sliced();
+      const bed = aBed();
+      if (!bed?.summary) return;
+      const job = create(JobSchema, { id: `${roll()}`, bedId: bed.id, slice: bed.summary });
+      at.quarn.jobs.put({ ...job, state: JobState.SUCCEEDED });
+      filesOf(at.quarn).keepSources(job.id, bed);
+      const frame = create(JobFrameSchema, { sha256: await at.quarn.blobs.put(bytes()) });
+      filesOf(at.quarn).addPicture(job.id, frame);
+    },
+    () => at.quarn.blobs.put(bytes()),
+    async () => {
+      at.close();
+      at = await open(at.folder);
+    },
+    async () => {
+      const times = one([1, 1, 2, 40]) ?? 1;
+      // Others go on meanwhile.
+      await Promise.all([at.look(times), one(deeds)?.()]);
+      looks += times;
+    },
+  ];
+  for (let step = 0; step < STEPS; step++) {
+    // What cannot be done at the moment is refused.
+    await Promise.resolve(one(deeds)?.()).catch((error: unknown) => {
+      if (!(error instanceof ConnectError)) throw error;
+    });
+    await check();
+  }
+  expect([...missing]).toEqual([]);
+  expect([at.quarn.beds.size, at.quarn.jobs.size, looks].every(Boolean)).toBe(true);
+}, 60_000);
