@@ -6,7 +6,7 @@ import { config, followConfig, isConfigured, isHost, loadConfig, openToken } fro
 import { startExtension } from "./extension";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endRequests } from "./forwarding/timeouts";
-import { installed } from "./installation";
+import { installed, resource } from "./installation";
 import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
@@ -70,6 +70,11 @@ function listen() {
   app.on("activate", () => launched({ ...launch, args: [] }));
   // Electron fetches the dictionaries of its spell checker from Google, and no field uses them.
   app.on("session-created", (session) => session.setSpellCheckerLanguages([]));
+  // Linux knows a window's icon from the window alone. A larger one would hold up the start.
+  if (surroundings.platform === "linux") {
+    const icon = resource("tray", "quarn-32.png");
+    app.on("browser-window-created", (_event, window) => window.setIcon(icon));
+  }
   // It lives on in the tray.
   app.on("window-all-closed", () => {});
   followQuitting();

@@ -17,6 +17,8 @@ const EVENTS = [
   "session-created",
   "window-all-closed",
   "before-quit",
+  "browser-window-created",
+  "session-created",
   "will-quit",
   "quit",
 ];

@@ -23,6 +23,7 @@ const EVENTS = [
   "did-navigate-in-page",
   "dom-ready",
   "destroyed",
+  "before-input-event",
   "render-process-gone",
   "page-title-updated",
 ];

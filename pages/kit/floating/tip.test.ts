@@ -3,8 +3,13 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { hide, type Tip, tip } from "./tip";
 
 const bubble = () => document.querySelector<HTMLElement>(".tooltip:not([hidden])")?.textContent;
-const send = (at: Element, type: string, pointerType = "mouse") =>
-  at.dispatchEvent(new PointerEvent(type, { pointerType, bubbles: type !== "pointerleave" }));
+let clientX = 0;
+/** Whoever comes to an element moves on it. */
+function send(at: Element, type: string, pointerType = "mouse") {
+  const init = { pointerType, clientX: ++clientX, bubbles: type !== "pointerleave" };
+  at.dispatchEvent(new PointerEvent(type, init));
+  if (type === "pointerover") at.dispatchEvent(new PointerEvent("pointermove", init));
+}
 
 function element(value: Tip, text = "") {
   const button = document.createElement("button");
@@ -31,6 +36,11 @@ test("shows after a rest, and the neighbour's at once", () => {
     element("One").button,
     element({ text: "Two", key: "⌘2", detail: "More" }).button,
   ];
+  // The page was loaded under a pointer that has not moved since.
+  one.dispatchEvent(new PointerEvent("pointerover", { clientX: 5, bubbles: true }));
+  vi.advanceTimersByTime(300);
+  expect(bubble()).toBeUndefined();
+
   send(one, "pointerover");
   vi.advanceTimersByTime(299);
   expect(bubble()).toBeUndefined();

@@ -30,6 +30,7 @@ interface Held {
 }
 
 const held = new WeakMap<Element, Held>();
+/** Nowhere until it first moves. */
 const pointer: Point = { x: Number.NaN, y: Number.NaN };
 /** What slid under the pointer while that lay still: nobody asks about it until the pointer moves. */
 let slidUnder: PointerEvent | undefined;
@@ -188,7 +189,8 @@ function made(tag: string, text: string): HTMLElement {
 function entered(event: PointerEvent): void {
   // An element that went from under the pointer was never left.
   if (owner?.isConnected === false) hide();
-  const lies = event.clientX === pointer.x && event.clientY === pointer.y;
+  const { x, y } = pointer;
+  const lies = Number.isNaN(x) || (event.clientX === x && event.clientY === y);
   slidUnder = lies ? event : undefined;
   if (!lies) beginIn(event);
 }
