@@ -91,11 +91,15 @@ function act(quarn: Quarn, { printerId }: Notification, choice: string, by: stri
 function noteAnswer(quarn: Quarn, id: string, answered: Partial<JobCheck>): void {
   if (!CHECK.test(id)) return;
   const checkId = id.replace(CHECK, "");
-  const { details } = filesOf(quarn);
-  const print = details.list().find(({ checks }) => checks.some((check) => check.id === checkId));
+  const { pictures } = filesOf(quarn);
+  const print = quarn.jobs
+    .by("printerId", quarn.notifications.get(id)?.printerId ?? "")
+    .sort((a, b) => Number(b.startedAt - a.startedAt))
+    .map((job) => pictures.get(job.id))
+    .find((seen) => seen?.checks.some((check) => check.id === checkId));
   if (!print) return;
   const checks = print.checks.map((it) => (it.id === checkId ? { ...it, ...answered } : it));
-  details.put({ ...print, checks });
+  pictures.put({ ...print, checks });
 }
 
 export function see(quarn: Quarn, ids: readonly string[]): void {

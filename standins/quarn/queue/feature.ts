@@ -7,8 +7,10 @@ import { found } from "../refusals";
 import { forecast } from "./forecast";
 import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
+import { countLooks } from "./looks";
 import { queued } from "./order";
 import { followStandings } from "./places-in-line";
+import { filesOf } from "./prints-kept";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
@@ -70,6 +72,10 @@ export const queue: Feature = {
   seed: seedPrints,
 
   start(quarn) {
+    quarn.derive("looks by month", () => {
+      filesOf(quarn).partPictures();
+      countLooks(quarn);
+    });
     followFleet(quarn);
     followStandings(quarn);
     watchPrints(quarn);

@@ -91,12 +91,15 @@ export function getJob(quarn: Quarn, id: string): GetJobResponse {
   const job = found(quarn.jobs.get(id), "the print");
   const files = filesOf(quarn);
   const kept = files.of(id);
+  const { frames, checks } = files.seenOf(id);
   const library = libraryOf(quarn);
   const bed = quarn.beds.get(job.bedId);
   const first = files.firstTry(id);
   const tries = quarn.jobs.by("bedId", job.bedId).filter((one) => files.firstTry(one.id) === first);
   return {
     ...kept,
+    frames,
+    checks,
     job: shown(quarn, job),
     slice: quarn.slices.get(kept.slice?.id || bed?.sliceId || ""),
     sources: kept.sources.flatMap((source) => {

@@ -1,5 +1,7 @@
 import { type JobCheck, Verdict } from "../../../protocol";
+import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { plain } from "../records";
 import { filesOf } from "./prints-kept";
 
 /** What a look at a picture costs, in US dollars. */
@@ -27,21 +29,54 @@ export const ANSWERS = [
   { id: "stop", label: "Stop it" },
 ];
 
-const sum = (checks: readonly JobCheck[]) =>
-  Math.round(checks.reduce((all, { cost }) => all + cost, 0) * 1e4) / 1e4;
+/** What was looked at in a month, and what that cost in US dollars. */
+interface Month {
+  id: string;
+  looks: number;
+  spent: number;
+}
+
+const monthsOf = once((quarn) => quarn.records.table("looks by month", plain<Month>()));
+
+/** By the clock of this computer. */
+function monthAt(at: number): string {
+  const date = new Date(at);
+  return `${date.getFullYear()}-${date.getMonth() + 1}`;
+}
+
+function withLook(month: Month | undefined, { at, verdict, cost }: JobCheck): Month {
+  const { looks, spent } = month ?? { looks: 0, spent: 0 };
+  const look = verdict === Verdict.UNSPECIFIED ? 0 : 1;
+  return { id: monthAt(Number(at)), looks: looks + look, spent: spent + cost };
+}
+
+export function countLook(quarn: Quarn, check: JobCheck): void {
+  const months = monthsOf(quarn);
+  months.put(withLook(months.get(monthAt(Number(check.at))), check));
+}
+
+/** Counts all looks anew. */
+export function countLooks(quarn: Quarn): void {
+  const counted = new Map<string, Month>();
+  for (const { checks } of filesOf(quarn).pictures.list())
+    for (const check of checks) {
+      const id = monthAt(Number(check.at));
+      counted.set(id, withLook(counted.get(id), check));
+    }
+  const months = monthsOf(quarn);
+  for (const { id } of months.list()) months.delete(id);
+  for (const month of counted.values()) months.put(month);
+}
+
+const dollars = (sum: number) => Math.round(sum * 1e4) / 1e4;
 
 /** What was spent on looks, in US dollars, and how many pictures were looked at this month. */
 export function spending(quarn: Quarn) {
-  const checks = filesOf(quarn)
-    .details.list()
-    .flatMap((print) => print.checks);
-  const month = new Date(quarn.clock.now());
-  month.setDate(1);
-  const since = month.setHours(0, 0, 0, 0);
-  const late = checks.filter(({ at }) => Number(at) >= since);
+  const months = monthsOf(quarn);
+  const { looks = 0, spent = 0 } = months.get(monthAt(quarn.clock.now())) ?? {};
   return {
-    looksMonth: late.filter(({ verdict }) => verdict !== Verdict.UNSPECIFIED).length,
-    spentMonth: sum(late),
-    spentTotal: sum(checks),
+    looksMonth: looks,
+    spentMonth: dollars(spent),
+    spentTotal: dollars(months.list().reduce((sum, month) => sum + month.spent, 0)),
   };
 }

@@ -8,7 +8,7 @@ import {
 } from "../../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain, sharing, type Table } from "../records";
+import { messages, plain, sharing, type Table } from "../records";
 
 function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sources"> {
   const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));
@@ -29,12 +29,12 @@ interface HandedOff {
   later?: boolean;
 }
 
-/**
- * What is kept of a print beside its job: its pictures, the looks at them, and, by their ids only,
- * its slice, its parts and the first try of the same print.
- */
+/** What is kept of a print beside its job. */
 class PrintFiles {
+  /** By their ids only: its slice, its parts and the first try of the same print. */
   readonly details: Table<GetJobResponse>;
+  /** Its pictures and the looks at them: thousands of a long print, which few ask for. */
+  readonly pictures: Table<GetJobResponse>;
   readonly #handed: Table<HandedOff>;
   readonly #quarn: Quarn;
   readonly #sources = new WeakMap<Bed, ReturnType<typeof sourcesOf>>();
@@ -46,11 +46,26 @@ class PrintFiles {
       "print details",
       sharing(GetJobResponseSchema, "slice", idOf),
     );
+    this.pictures = quarn.records.table("print pictures", messages(GetJobResponseSchema, idOf));
     this.#handed = quarn.records.table("handed off", plain());
   }
 
   of(jobId: string): GetJobResponse {
     return this.details.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
+  }
+
+  seenOf(jobId: string): GetJobResponse {
+    return this.pictures.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
+  }
+
+  /** Earlier versions kept the pictures with the rest. */
+  partPictures(): void {
+    for (const print of this.details.list()) {
+      const { job, frames, checks } = print;
+      if (frames.length + checks.length === 0) continue;
+      this.pictures.put(create(GetJobResponseSchema, { job, frames, checks }));
+      this.details.put({ ...print, frames: [], checks: [] });
+    }
   }
 
   keepSources(jobId: string, bed: Bed): void {
@@ -60,8 +75,8 @@ class PrintFiles {
   }
 
   addPicture(jobId: string, frame: JobFrame, check?: JobCheck): void {
-    const { frames, checks, ...rest } = this.of(jobId);
-    this.details.put({
+    const { frames, checks, ...rest } = this.seenOf(jobId);
+    this.pictures.put({
       ...rest,
       frames: [...frames, frame],
       checks: check ? [...checks, check] : checks,

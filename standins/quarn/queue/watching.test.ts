@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
+  GetJobResponseSchema,
   HistoryService,
   JobSchema,
   JobState,
@@ -12,6 +13,7 @@ import {
 import { printerOf } from "../printers/adding";
 import { found } from "../refusals";
 import { testQuarn } from "../test-quarn";
+import { filesOf } from "./prints-kept";
 
 const MINUTE = 60_000;
 
@@ -25,7 +27,8 @@ async function printing() {
     "a printer with a camera",
   );
   quarn.printers.put(printerOf(quarn, machine));
-  quarn.jobs.put(create(JobSchema, { id: "rack", name: "Rack", state: JobState.PRINTING }));
+  const job = { id: "rack", name: "Rack", state: JobState.PRINTING, printerId: machine.id };
+  quarn.jobs.put(create(JobSchema, job));
   const print = {
     jobId: "rack",
     name: "Rack",
@@ -50,7 +53,7 @@ async function printing() {
 }
 
 test("without a key a print is recorded and not looked at; every half hour unless it is told", async () => {
-  const { client, pass } = await printing();
+  const { quarn, client, pass } = await printing();
   const settings = client(SettingsService);
   await pass(4);
   const unwatched = await pass(31);
@@ -70,6 +73,15 @@ test("without a key a print is recorded and not looked at; every half hour unles
   await settings.setVision({ clearKey: true });
   const forgotten = await pass(31);
   expect([forgotten.frames.length, forgotten.checks.length]).toEqual([4, 2]);
+  expect((await settings.getSettings({})).vision).toMatchObject(spent);
+
+  // As earlier versions kept them.
+  const { details, pictures } = filesOf(quarn);
+  const { job, frames, checks } = forgotten;
+  details.put(create(GetJobResponseSchema, { job: { id: job?.id ?? "" }, frames, checks }));
+  pictures.delete("rack");
+  quarn.deriveAll();
+  expect(await client(HistoryService).getJob({ id: "rack" })).toEqual(forgotten);
   expect((await settings.getSettings({})).vision).toMatchObject(spent);
 });
 

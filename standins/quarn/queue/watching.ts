@@ -16,7 +16,7 @@ import { cameraPicture, growing } from "../printers/camera";
 import type { Machine } from "../printers/machines";
 import type { Quarn } from "../quarn";
 import { checkEvery, watcher } from "../settings/settings";
-import { ANSWERS, costOf, LOOKS_FAILING, LOOKS_FINE, spending } from "./looks";
+import { ANSWERS, costOf, countLook, LOOKS_FAILING, LOOKS_FINE, spending } from "./looks";
 import { filesOf } from "./prints-kept";
 import { film } from "./timelapse";
 
@@ -47,7 +47,7 @@ async function look(quarn: Quarn, { id, run }: Machine, layer: number, percent: 
       : { ...judge(quarn, id, percent), cost: costOf(by.model), frameSha256: sha256 };
     const isFailing = judged.verdict === Verdict.FAILING;
     // Whoever was asked once about a print has decided about it.
-    const alerted = isFailing && !files.of(job.id).checks.some((check) => check.alerted);
+    const alerted = isFailing && !files.seenOf(job.id).checks.some((check) => check.alerted);
     const check = create(JobCheckSchema, {
       id: randomBytes(6).toString("hex"),
       at,
@@ -57,6 +57,7 @@ async function look(quarn: Quarn, { id, run }: Machine, layer: number, percent: 
       layer,
     });
     files.addPicture(job.id, frame, check);
+    countLook(quarn, check);
     const seen = create(PrintCheckSchema, judged);
     quarn.printers.put({ ...printer, current: { ...printer.current, check: seen } });
     if (!alerted) return;

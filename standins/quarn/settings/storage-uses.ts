@@ -26,7 +26,7 @@ async function kindsOf(quarn: Quarn): Promise<Map<string, StorageKind>> {
   }
   for await (const { timelapse } of quarn.jobs.unhurried())
     mark(StorageKind.TIMELAPSE, timelapse?.sha256);
-  for await (const { frames } of filesOf(quarn).details.unhurried())
+  for await (const { frames } of filesOf(quarn).pictures.unhurried())
     mark(StorageKind.TIMELAPSE, ...frames.map((frame) => frame.sha256));
   return kinds;
 }
