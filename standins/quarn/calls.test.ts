@@ -298,8 +298,13 @@ test("a kit's preset makes a kind of plate changer, from a file or an archive", 
   await printers.setPlateChanger({ printerId: BIRCH, kindId });
   const [birch] = (await printers.listPrinters({})).printers;
   expect(birch?.plateChanger).toMatchObject({ name: kind?.name, ready: true });
-  await printers.importChangerKind({ fileName: "other.json", data: strToU8("{}") }).then(
-    () => expect.unreachable(),
-    (error: ConnectError) => expect(error.rawMessage).toBe("That file holds no printer preset"),
-  );
+  const endless = JSON.stringify({ ...preset, bed_exclude_area: Array(100_000).fill("0x0") });
+  for (const [text, why] of [
+    ["{}", "That file holds no printer preset"],
+    [endless, "That file is too large for a preset"],
+  ] as const)
+    await printers.importChangerKind({ fileName: "other.json", data: strToU8(text) }).then(
+      () => expect.unreachable(),
+      (error: ConnectError) => expect(error.rawMessage).toBe(why),
+    );
 });

@@ -18,6 +18,10 @@ export const END_GCODE = "machine_end_gcode";
 export const KEEP_OUT = "bed_exclude_area";
 
 const LARGEST_PRESET = 32 * 1024 * 1024;
+/** A printer's preset has a few hundred: each is kept, and sent along with its kind. */
+const MOST_VALUES = 10_000;
+
+const TOO_LARGE = "That file is too large for a preset";
 
 /** What a preset says of itself, not of the printer. */
 const ABOUT = new Set([
@@ -152,6 +156,8 @@ function presetIn(file: string, bytes: Uint8Array): Preset | undefined {
         list: Array.isArray(value),
       }),
     );
+  if (settings.reduce((sum, { values }) => sum + values.length, 0) > MOST_VALUES)
+    throw invalid(TOO_LARGE);
   const title = typeof name === "string" && name ? name : file.replace(/^.*\/|\.\w+$/g, "");
   return { name: title, models: model ? [model] : [], settings };
 }
@@ -176,7 +182,7 @@ export function importKinds(
   data: Uint8Array,
   kindId: string,
 ): ChangerKind[] {
-  if (data.length > LARGEST_PRESET) throw invalid("That file is too large for a preset");
+  if (data.length > LARGEST_PRESET) throw invalid(TOO_LARGE);
   const presets = [...presetFiles(fileName, data)].flatMap(
     ([name, bytes]) => presetIn(name, bytes) ?? [],
   );
