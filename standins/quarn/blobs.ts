@@ -11,7 +11,7 @@ import {
   statfsSync,
   statSync,
 } from "node:fs";
-import { copyFile, link, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, link, mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -58,11 +58,20 @@ export const arrivingIn = (folder: string) =>
 
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
 
+/** Comes back once a file, or which files a folder holds, is where a power cut does not reach it. */
+export async function sync(path: string, access: "r" | "r+"): Promise<void> {
+  const opened = await open(path, access);
+  await opened.sync().finally(() => opened.close());
+}
+
 /** Has a file that nobody changes any more stand in another place as well. */
 export async function adopt(file: string, as: string): Promise<void> {
   if (existsSync(as)) return;
   // Another drive takes no links.
-  await link(file, as).catch(() => copyFile(file, as));
+  await link(file, as).catch(async () => {
+    await copyFile(file, as);
+    await sync(as, "r+");
+  });
 }
 
 /** The name of the drive that a folder is on; empty when it is this computer's own. */
@@ -263,9 +272,12 @@ export class Blobs {
     try {
       if ((await fill(part)) === false) return;
       // Only now: folders that the files have left are removed.
-      await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+      const made = await mkdir(dirname(path), { recursive: true, mode: 0o700 });
       await rename(part, path);
       isPlaced = true;
+      // Records that name it may be on the disk at once. Not every system lets a program see to that.
+      for (const folder of made ? [dirname(path), dirname(made)] : [dirname(path)])
+        await sync(folder, "r").catch(() => {});
       // The files may have moved to another folder meanwhile.
       if (!this.has(hash)) await this.adopt(hash, path);
       this.keeper?.came(hash);

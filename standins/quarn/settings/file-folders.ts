@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
-import { copyFile, mkdir, open, rename, rm, rmdir } from "node:fs/promises";
+import { copyFile, mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
-import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On } from "../blobs";
+import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On, sync } from "../blobs";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -56,11 +56,6 @@ export function ownerOf(place: string): { id?: unknown; place?: unknown } {
   } catch {
     return {};
   }
-}
-
-async function sync(path: string, access: "r" | "r+"): Promise<void> {
-  const opened = await open(path, access);
-  await opened.sync().finally(() => opened.close());
 }
 
 /** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
