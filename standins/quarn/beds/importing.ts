@@ -106,13 +106,15 @@ const volumeOf = ({ kind, ...volume }: ReadObject["volumes"][number]) => ({
   kind: kindOfVolume(kind),
 });
 
-/** The library's part that an object of the project is; a new one when there is none. */
+/** The library's part that an object of the project is, as it was then; a new one when there is none. */
 function partOf(quarn: Quarn, { name, derived }: ReadObject, projectPath: string) {
-  const known = quarn.entries
-    .list()
-    .find((entry) => entry.name === name && entry.latest?.previewSha256 === derived.previewSha256);
+  const library = libraryOf(quarn);
+  for (const entry of quarn.entries.list()) {
+    const known = entry.name === name && library.withShape(entry.id, derived.previewSha256);
+    if (known) return { entryId: entry.id, revisionId: known.id, name };
+  }
   // It is one part of that file, not what the file as a whole is read as.
   const path = projectPath && `${projectPath}/${name}`;
-  const entry = known ?? libraryOf(quarn).add({ name, kind: FileKind.PROJECT, path }, derived);
-  return { entryId: entry.id, revisionId: entry.latest?.id ?? "", name };
+  const { id, latest } = library.add({ name, kind: FileKind.PROJECT, path }, derived);
+  return { entryId: id, revisionId: latest?.id ?? "", name };
 }
