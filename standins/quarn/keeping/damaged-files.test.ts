@@ -46,8 +46,8 @@ test("nothing is sliced from a damaged shape, which is told, and read again from
   await isIn(bed, SliceState.FAILED);
   expect(quarn.beds.get(bed)?.sliceError).toContain("damaged");
   damagedFilesOf(quarn).tell();
-  const [notice] = quarn.notifications.list();
-  expect(notice?.body).toContain("Parts: Foot.stl. Beds: Feet.");
+  const notice = () => quarn.notifications.list()[0];
+  expect(notice()?.body).toContain("Parts: Foot.stl. Beds: Feet.");
   await isIn(bed, SliceState.READY);
   expect(await quarn.blobs.readWhole(shape ?? "")).toHaveLength(file.length);
 
@@ -59,6 +59,9 @@ test("nothing is sliced from a damaged shape, which is told, and read again from
   const latest = () => quarn.entries.get(entry?.id ?? "")?.latest;
   await vi.waitFor(() => expect(latest()?.deriveState).toBe(DeriveState.FAILED));
   expect(latest()?.deriveError).toContain("damaged");
+  expect(notice()?.state).toBe("open");
   await bring();
   await isIn(other, SliceState.READY);
+  expect(latest()?.deriveState).toBe(DeriveState.DONE);
+  expect(notice()?.state).toBe("withdrawn");
 });

@@ -6,7 +6,7 @@ import { sha256On } from "../blobs";
 import { libraryOf } from "../library/library";
 import { readAgain } from "../library/read-again";
 import { shapesOf } from "../library/reading";
-import { notify } from "../notices/notifications";
+import { notify, withdraw } from "../notices/notifications";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
@@ -19,6 +19,7 @@ interface Damaged {
   isTold: boolean;
 }
 
+const NOTICE = "damaged-files";
 const NAMES_TOLD = 8;
 
 function listed(things: string, names: string[]): string {
@@ -33,11 +34,10 @@ const derivedOf = ({ previewSha256, thumbnailSha256 }: Revision) => [
   thumbnailSha256,
 ];
 
-const filesOfSlice = ({ summary }: Bed) => [
-  summary?.meshSha256,
-  summary?.thumbnailSha256,
-  summary?.review?.geometrySha256,
-];
+const filesOfSlice = ({ summary }: Bed): string[] =>
+  summary
+    ? [summary.meshSha256, summary.thumbnailSha256, summary.review?.geometrySha256 ?? ""]
+    : [];
 
 /** Has the person know of damaged files, and makes them good where it can. */
 class DamagedFiles {
@@ -69,56 +69,66 @@ class DamagedFiles {
       for (const bed of this.#quarn.beds.list())
         if (bed.sliceState === SliceState.FAILED && shapesOf(bed.items).has(id))
           this.#sliceAgain(bed);
+      if (this.#damaged.size === 0) withdraw(this.#quarn, (notice) => notice.id === NOTICE);
     });
     rm(damaged.path, { force: true }).catch(() => {});
   }
 
-  /** Sees to those that were found since it last did. */
+  /** Tells of them once there are more than it told of, and sees to the new ones. */
   tell(): void {
-    const quarn = this.#quarn;
     const found = this.#damaged.list().filter(({ isTold }) => !isTold);
     if (found.length === 0) return;
-    quarn.change(() => {
+    this.#quarn.change(() => {
       for (const damaged of found) this.#damaged.put({ ...damaged, isTold: true });
       // Another folder may have held one of them too.
-      const lost = found.filter(({ id }) => !quarn.blobs.has(id));
-      if (lost[0]) this.#tell(new Set(lost.map(({ id }) => id)), dirname(lost[0].path));
+      const lost = this.#damaged.list().filter(({ id }) => !this.#quarn.blobs.has(id));
+      const isNew = found.some(({ id }) => lost.some((one) => one.id === id));
+      if (isNew) this.#tell(lost);
+      this.#makeAnew(new Set(found.map(({ id }) => id)));
     });
   }
 
-  #tell(hashes: Set<string>, folder: string): void {
-    const quarn = this.#quarn;
-    const library = libraryOf(quarn);
-    const isLost = (hash?: string) => hash !== undefined && hashes.has(hash);
-    const lacks = (entry: Entry) =>
-      library
-        .revisions(entry.id)
-        .filter((it) => [...derivedOf(it), library.source(it.id)?.sha256].some(isLost));
-    const parts = quarn.entries.list().filter((entry) => lacks(entry).length > 0);
-    const beds = quarn.beds
-      .list()
-      .filter((bed) => [...shapesOf(bed.items), ...filesOfSlice(bed)].some(isLost));
-    const concerned = [
-      listed(
-        "Parts",
-        parts.map(({ name }) => name),
-      ),
-      listed(
-        "Beds",
-        beds.map(({ title }) => title),
-      ),
-    ].filter(Boolean);
-    notify(quarn, {
+  #tell(lost: readonly Damaged[]): void {
+    const hashes = new Set(lost.map(({ id }) => id));
+    const parts = this.#partsWith(hashes).map(({ entry }) => entry.name);
+    const beds = this.#bedsWith(hashes).map(({ title }) => title);
+    const concerned = [listed("Parts", parts), listed("Beds", beds)].filter(Boolean).join(" ");
+    const folders = new Set(lost.map(({ path }) => dirname(path)));
+    notify(this.#quarn, {
+      id: NOTICE,
       title: "Some of quarn's files were damaged",
-      body: `${concerned.join(" ") || "No part and no bed needs them."}\nquarn makes them anew where it can. A part that cannot be read after that has to be brought in again. What was damaged is kept in ${folder}.`,
+      body: `${concerned || "No part and no bed needs them."}\nquarn makes them anew where it can. A part that cannot be read after that has to be brought in again. What was damaged is kept in ${[...folders].join(" and ")}.`,
       urgent: true,
     });
-    for (const entry of parts)
-      for (const revision of lacks(entry))
-        if (derivedOf(revision).some(isLost)) readAgain(quarn, entry.id, revision);
-    for (const bed of beds)
-      if (bed.sliceState === SliceState.READY && filesOfSlice(bed).some(isLost))
+  }
+
+  #makeAnew(hashes: Set<string>): void {
+    for (const { entry, revisions } of this.#partsWith(hashes))
+      for (const revision of revisions)
+        if (derivedOf(revision).some((hash) => hashes.has(hash)))
+          readAgain(this.#quarn, entry.id, revision);
+    for (const bed of this.#bedsWith(hashes))
+      if (bed.sliceState === SliceState.READY && filesOfSlice(bed).some((hash) => hashes.has(hash)))
         this.#sliceAgain(bed);
+  }
+
+  /** The parts that need one of these files, and for which revisions. */
+  #partsWith(hashes: Set<string>): { entry: Entry; revisions: Revision[] }[] {
+    const library = libraryOf(this.#quarn);
+    const needs = (revision: Revision) =>
+      [...derivedOf(revision), library.source(revision.id)?.sha256 ?? ""].some((hash) =>
+        hashes.has(hash),
+      );
+    return this.#quarn.entries
+      .list()
+      .map((entry) => ({ entry, revisions: library.revisions(entry.id).filter(needs) }))
+      .filter(({ revisions }) => revisions.length > 0);
+  }
+
+  #bedsWith(hashes: Set<string>): Bed[] {
+    const needs = (bed: Bed) =>
+      [...shapesOf(bed.items), ...filesOfSlice(bed)].some((hash) => hashes.has(hash));
+    return this.#quarn.beds.list().filter(needs);
   }
 
   #sliceAgain(bed: Bed): void {

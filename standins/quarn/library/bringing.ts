@@ -16,6 +16,7 @@ import type { Quarn } from "../quarn";
 import { found, invalid } from "../refusals";
 import { hasRegistry } from "../settings/settings";
 import { libraryOf, placeOf } from "./library";
+import { noteRead } from "./read-again";
 import { fileReaders } from "./reader-process";
 import { derive, kindOf } from "./reading";
 
@@ -46,7 +47,10 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
       const known = library.fromFile(file);
       // An older copy, perhaps from another folder, is the revision that it was.
       const had = known && library.withShape(known.id, derived.previewSha256);
-      if (had) return brought(known, had);
+      if (had) {
+        noteRead(quarn, known.id, had);
+        return brought(library.entry(known.id), library.revision(known.id, had.id));
+      }
       if (known) return brought(library.revise(known.id, revision).entry);
       const path = placeOf(file.device, file.path) || file.name;
       const entry = { name: file.name, kind: kindOf(file.name), path, addedBy: file.device };

@@ -11,7 +11,7 @@ import { once } from "../once";
 import { partAt, shapeAt } from "../onshape/documents";
 import type { Quarn } from "../quarn";
 import { plain } from "../records";
-import { sentenceOf } from "../refusals";
+import { refusal, sentenceOf } from "../refusals";
 import { libraryOf } from "./library";
 import { fileReaders } from "./reader-process";
 import { type Derived, derive } from "./reading";
@@ -32,6 +32,13 @@ export function readAgain(
   read(quarn, entryId, revision);
 }
 
+/** The same file came again: what could not be read of it is whole. */
+export function noteRead(quarn: Quarn, entryId: string, { id, deriveState }: Revision): void {
+  if (deriveState !== DeriveState.FAILED) return;
+  tasksOf(quarn).drop((old) => old.entryId === entryId && old.state === TaskState.FAILED);
+  libraryOf(quarn).amend(entryId, id, { deriveState: DeriveState.DONE, deriveError: "" });
+}
+
 /** Reads what was not done when the program last ended. */
 export function finishReading(quarn: Quarn): void {
   for (const { id, entryId } of openOf(quarn).list()) {
@@ -45,10 +52,12 @@ async function derivedAgain(
   { id, previewSha256, onshape }: Revision,
   name: string,
 ): Promise<Derived> {
-  const file = libraryOf(quarn).source(id);
-  const taken = !file && onshape && !quarn.blobs.has(previewSha256) && partAt(onshape);
+  const files = [libraryOf(quarn).source(id), { name: `${name}.stl`, sha256: previewSha256 }];
+  const file = files.find((one) => one && quarn.blobs.has(one.sha256));
+  if (file) return fileReaders(quarn).read("part", file);
+  const taken = onshape && partAt(onshape);
   if (taken) return derive(quarn, shapeAt(taken));
-  return fileReaders(quarn).read("part", file ?? { name: `${name}.stl`, sha256: previewSha256 });
+  throw refusal(`The file of ${name} is gone: bring the part in again`);
 }
 
 function read(quarn: Quarn, entryId: string, revision: Revision): void {
