@@ -8,7 +8,10 @@ export const unnamedFolders = once((quarn) =>
   quarn.records.table("unnamed folders", plain<{ id: string }>()),
 );
 
-/** Such a folder goes by the name that a person gives to a plate in it, as long as that has it. */
+/**
+ * Such a folder follows the name that a person gives to a plate in it, but for one beside the plate
+ * that it is called after.
+ */
 export function followNames(
   quarn: Quarn,
   id: string,
@@ -16,9 +19,10 @@ export function followNames(
 ): void {
   const folder = quarn.folders.get(id);
   if (!folder || !unnamedFolders(quarn).has(id)) return;
-  if (after.some(({ name }) => name === folder.name)) return;
   const names = new Map(before.map((bed) => [bed.id, bed.name]));
   const named = after.find((bed) => bed.name && bed.name !== names.get(bed.id));
   if (!named) return;
+  const isNamesake = names.get(named.id) === folder.name;
+  if (!isNamesake && after.some(({ name }) => name === folder.name)) return;
   quarn.folders.put({ ...folder, name: named.name, updatedAt: BigInt(quarn.clock.now()) });
 }

@@ -115,7 +115,7 @@ test("what a page does not own or know stays, and a second plate at the top make
   const bed = await make();
   quarn.beds.put({ ...bed, note: "for Anna", tags: ["gift"] });
   const unknown = { no: 900, wireType: 0, data: new Uint8Array([7]) };
-  const plate = create(BedSchema, { id: "aaaaaaaaaaaa", groupId: bed.groupId, title: "Empty bed" });
+  const plate = create(BedSchema, { id: "aaaaaaaaaaaa", groupId: bed.groupId, name: "Hooks" });
   const { beds } = await save("added a plate", [
     bed.groupId,
     bed.version,
@@ -138,8 +138,8 @@ test("what a page does not own or know stays, and a second plate at the top make
     await save("", [bed.groupId, kept[0]?.version ?? 0, kept]);
     return quarn.folders.list()[0]?.name;
   };
-  expect(await rename(second, "Lids")).toBe("Hooks");
   expect(await rename(hooks, "Order 4711")).toBe("Order 4711");
+  expect(await rename(second, "Lids")).toBe("Order 4711");
   await client(FolderService).renameFolder({ id: folders[0]?.id, name: "Anna" });
   expect(await rename(hooks, "Order 4712")).toBe("Anna");
 
