@@ -30,6 +30,8 @@ export interface Bridge {
 
   // The quarn this computer uses
   findQuarns(): Promise<FoundQuarn[]>;
+  /** Tells whether the quarn in use is there now: then this computer goes on with it. */
+  followQuarn(address: string): Promise<boolean>;
   /** Answers why it could not join, in a sentence, or an empty text. */
   joinQuarn(address: string, code: string): Promise<string>;
   useThisComputer(): Promise<void>;

@@ -7,6 +7,7 @@
 export const requests = {
   info: "quarn:info",
   findQuarns: "quarn:find-quarns",
+  followQuarn: "quarn:follow-quarn",
   joinQuarn: "quarn:join-quarn",
   useThisComputer: "quarn:use-this-computer",
   hostTrouble: "quarn:host-trouble",

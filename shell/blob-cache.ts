@@ -215,7 +215,7 @@ const AGAIN_MS = 1000;
 
 /** Moves a file to or from the server: once more when that went meanwhile, as soon as it is back. */
 async function carried<T>(move: () => Promise<T>): Promise<T> {
-  const quarn = quarnKey(config());
+  const { token } = config();
   let cutOffAt: number | undefined;
   for (;;) {
     try {
@@ -225,7 +225,8 @@ async function carried<T>(move: () => Promise<T>): Promise<T> {
       if (trouble === "dropped") cutOffAt ??= clock.now();
       if (!trouble || cutOffAt === undefined || clock.now() - cutOffAt > MEND_MS) throw failure;
       await new Promise<void>((go) => clock.setTimeout(go, AGAIN_MS));
-      if (quarnKey(config()) !== quarn) throw failure;
+      // The same one may serve elsewhere by then.
+      if (config().token !== token) throw failure;
     }
   }
 }

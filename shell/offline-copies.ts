@@ -21,6 +21,9 @@ export function ownerOf(settings: Config): string {
   return isConfigured(settings) ? quarnKey(settings) : "";
 }
 
+/** The tokens of the quarns whose copies pages were given: one that has moved since is the same. */
+const tokens = new Map<unknown, string>();
+
 const folderOf = (owner: string) => userFile("copies", owner);
 const fileOf = (owner: string, key: string) =>
   join(folderOf(owner), key.replaceAll("/", ".") + SUFFIX);
@@ -28,6 +31,7 @@ const fileOf = (owner: string, key: string) =>
 export async function copies(): Promise<Copies> {
   const owner = ownerOf(config());
   if (!owner) return { owner, lists: {} };
+  tokens.set(owner, config().token);
   forgetLeft(owner).catch(() => {});
   const names = await readdir(folderOf(owner)).catch(() => []);
   const found = await Promise.all(
@@ -52,7 +56,8 @@ export async function copies(): Promise<Copies> {
  */
 export async function keepCopy(owner: unknown, key: unknown, bytes?: unknown): Promise<void> {
   const current = ownerOf(config());
-  if (!current || owner !== current || typeof key !== "string" || !KEY.test(key)) return;
+  const isTheirs = owner === current || tokens.get(owner) === config().token;
+  if (!current || !isTheirs || typeof key !== "string" || !KEY.test(key)) return;
   const file = fileOf(current, key);
   const content = viewOf(bytes);
   const change = async () => {

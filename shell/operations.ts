@@ -29,7 +29,7 @@ import { hostTrouble } from "./server/host";
 import { accountServer } from "./services";
 import { noteUnsaved } from "./unsaved-work";
 import { checkForUpdates, installUpdate, updateNow, updateState } from "./updates";
-import { join, signIn, signOut, useThisComputer } from "./which-quarn";
+import { followQuarn, join, signIn, signOut, useThisComputer } from "./which-quarn";
 
 /** Everything the pages may ask of the shell. */
 export function serveOperations() {
@@ -37,6 +37,7 @@ export function serveOperations() {
     {
       info: facts,
       findQuarns,
+      followQuarn: (address) => followQuarn(String(address)),
       joinQuarn: (address, code) => join(String(address), String(code)),
       useThisComputer,
       hostTrouble,

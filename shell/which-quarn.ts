@@ -1,14 +1,26 @@
+import { quarnAddress } from "../bridge/address";
 import { track } from "./analytics";
 import { leaveQuarn } from "./ask-before-quitting";
 import { forgetBlobs } from "./blob-cache";
 import { startClientApi } from "./client-api";
-import { type Config, config, isHost, restoreLocalProfile, saveConfig } from "./config";
+import {
+  type Config,
+  config,
+  isConfigured,
+  isHost,
+  restoreLocalProfile,
+  saveConfig,
+} from "./config";
+import { inTurn, replaceFolder } from "./files";
+import { userFile } from "./installation";
 import { forgetCopies, ownerOf } from "./offline-copies";
 import { forgetGiven, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./page-windows";
+import { quarnKey } from "./quarn-key";
 import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";
+import { isQuarnOf } from "./server/known-quarn";
 import { accountServer } from "./services";
 
 /**
@@ -117,6 +129,30 @@ export async function hosted({ server, token }: Announcement) {
 export async function followed(next: Config, previous: Config) {
   if (!isHost(next)) await switched();
   else if (!isHost(previous)) await fitServices();
+}
+
+/**
+ * Goes on with the quarn in use at another address, if it is that one. The pages follow it by
+ * themselves, and what they hold reaches it there.
+ */
+export async function followQuarn(address: string): Promise<boolean> {
+  const server = quarnAddress(address);
+  const before = config();
+  const isJoined = isConfigured(before) && !before.account && !before.hosting;
+  if (!isJoined || !server || server === before.server) return false;
+  if (!(await isQuarnOf(before.token, server))) return false;
+  await saveConfig((now) => (now === before ? { ...now, server } : now));
+  const after = config();
+  // This computer may have turned to another quarn meanwhile.
+  if (after.token !== before.token || after.server !== server) return false;
+  loaded = after;
+  restartAgent();
+  for (const kept of ["copies", "blobs"]) {
+    const [old, now] = [before, after].map((quarn) => userFile(kept, quarnKey(quarn)));
+    // What cannot go along is read anew.
+    await inTurn(() => replaceFolder(now as string, old as string)).catch(() => {});
+  }
+  return true;
 }
 
 /** Answers why this computer could not join, or an empty text. */

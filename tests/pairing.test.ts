@@ -1,21 +1,43 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { playedNetwork } from "../standins/quarn/pairing/played-network";
 import { type Application, openApplication } from "./application";
 
 const env = { QUARN_SIMULATION_NETWORK: process.platform === "linux" ? playedNetwork() : "" };
 
+let folder: string;
 let shop: Application;
 let home: Application;
 
 beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "quarn-shop-"));
   [shop, home] = await Promise.all([
-    openApplication({ isFound: true, env }),
+    openApplication({ isFound: true, data: folder, env }),
     openApplication({ fresh: true, seed: "empty", env }),
   ]);
 });
 afterAll(async () => {
   await Promise.all([shop?.close(), home?.close()]);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
+
+/** A search is given up after a while, which a busy computer may take to start it. */
+async function find(name: string | RegExp) {
+  const found = home.window.getByRole("option", { name });
+  const again = home.window.getByRole("button", { name: "Search again" });
+  await expect
+    .poll(async () => {
+      if (!(await found.count()) && (await again.isEnabled())) await again.press("Enter");
+      return found.count();
+    })
+    .toBe(1);
+  return found;
+}
+
+const beds = async () =>
+  (await shop.simulation<{ list: { id: string; name: string }[] }>({ list: "beds" })).list;
 
 const info = () => home.window.evaluate(() => window.quarn.info());
 
@@ -40,15 +62,7 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   await home.window.getByRole("dialog").getByRole("button", { name: "Not now" }).click();
   await home.window.getByRole("option", { name: "This computer" }).press("Enter");
   await home.window.getByRole("button", { name: "Use a quarn on another computer" }).press("Enter");
-  const found = home.window.getByRole("option", { name: new URL(shop.server).host });
-  const again = home.window.getByRole("button", { name: "Search again" });
-  // A search is given up after a while, which a busy computer may take to start it.
-  await expect
-    .poll(async () => {
-      if (!(await found.count()) && (await again.isEnabled())) await again.press("Enter");
-      return found.count();
-    })
-    .toBe(1);
+  const found = await find(new URL(shop.server).host);
   const code = home.window.getByRole("textbox", { name: "Code" });
   const isNext = () => code.evaluate((field) => field === document.activeElement);
   await found.press("Enter");
@@ -71,10 +85,39 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   expect(await shown.count()).toBe(0);
 });
 
+test.runIf(process.platform === "linux")(
+  "a quarn that is at another address now is picked there, and gets what waited for it",
+  async () => {
+    await home.window.getByRole("dialog").waitFor({ state: "detached" });
+    const [bed] = await beds();
+    await home.go(`/bed/${bed?.id}`);
+    await home.window.getByRole("heading", { level: 1, name: bed?.name }).waitFor();
+    await shop.close();
+    await home.window.getByRole("heading", { level: 1 }).getByRole("button").click();
+    await home.window.getByRole("textbox", { name: "Name", exact: true }).fill("For the fair");
+    await home.window.keyboard.press("Enter");
+    // No other process has that id.
+    const elsewhere = playedNetwork(process.pid + 2 ** 22);
+    shop = await openApplication({
+      data: folder,
+      env: { QUARN_SIMULATION_NETWORK: elsewhere },
+    });
+
+    await home.go("/settings?join");
+    // What is found on this very computer says nothing of the network's addresses.
+    await (await find(/127\.0\.0\.1/)).click();
+    await home.window.getByRole("button", { name: "Type its address instead" }).click();
+    const moved = `http://${elsewhere}:${new URL(shop.server).port}`;
+    await home.window.getByRole("textbox", { name: "Address of the quarn" }).fill(moved);
+    await home.window.keyboard.press("Enter");
+    await home.window.getByText("Connected", { exact: true }).waitFor();
+    await home.window.getByText(moved).waitFor();
+    await expect.poll(async () => (await beds()).map(({ name }) => name)).toContain("For the fair");
+  },
+);
+
 test("a computer stays with its quarn rather than lose what that could not save", async () => {
   await home.window.getByRole("dialog").waitFor({ state: "detached" });
-  const beds = async () =>
-    (await shop.simulation<{ list: { id: string; name: string }[] }>({ list: "beds" })).list;
   const [bed] = await beds();
   await home.go(`/bed/${bed?.id}`);
   await shop.hold("BedService.SaveSets");

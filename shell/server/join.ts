@@ -2,9 +2,8 @@ import { joinCode, quarnAddress } from "../../bridge/address";
 import { discard } from "../discard";
 import { objectIn, textOf } from "../json";
 import { type NetworkTrouble, troubleOf } from "../network-trouble";
+import { ask } from "./ask";
 import type { Announcement } from "./host";
-
-const ASK_TIMEOUT = 10_000;
 
 const REASONS: Partial<Record<NetworkTrouble, string>> = {
   refused: "nothing is listening there",
@@ -30,7 +29,7 @@ export async function joinQuarn(
   let answer: Response;
   let text: string;
   try {
-    answer = await ask(`${server}/quarn.v1.PairService/Join`, { code, name: device });
+    answer = await ask(server, "PairService/Join", { code, name: device });
     text = await answer.text();
   } catch (failure) {
     return { problem: reachProblem(server, failure) };
@@ -49,11 +48,7 @@ export async function joinQuarn(
 /** Empty when the quarn takes the token, else a sentence. */
 async function accepts(server: string, token: string): Promise<string> {
   try {
-    const answer = await ask(
-      `${server}/quarn.v1.PrinterService/ListPrinters`,
-      {},
-      { Authorization: `Bearer ${token}` },
-    );
+    const answer = await ask(server, "PrinterService/ListPrinters", {}, { token });
     discard(answer);
     const { ok, status } = answer;
     if (ok) return "";
@@ -64,18 +59,6 @@ async function accepts(server: string, token: string): Promise<string> {
     return reachProblem(server, failure);
   }
 }
-
-const ask = (address: string, message: object, headers: Record<string, string> = {}) =>
-  fetch(address, {
-    method: "POST",
-    headers: {
-      "Content-Type": "application/json",
-      "Connect-Protocol-Version": "1",
-      ...headers,
-    },
-    body: JSON.stringify(message),
-    signal: AbortSignal.timeout(ASK_TIMEOUT),
-  });
 
 export function reachProblem(server: string, failure: unknown): string {
   const { name } = failure as Error;

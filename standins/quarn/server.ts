@@ -13,6 +13,7 @@ import type { Quarn } from "./quarn";
 import { Faults, type Simulation, simulationOf } from "./simulation";
 import { VERSION } from "./version";
 
+const WITHOUT_TOKEN = ["PairService.Join", "PairService.Prove"];
 const LARGEST_MESSAGE = 256 * 1024 * 1024;
 
 function answer(response: ServerResponse, status: number, text = ""): void {
@@ -75,8 +76,8 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
 
   const guard: Interceptor = (next) => (request) => {
     const name = `${request.service.name}.${request.method.name}`;
-    // Whoever joins has no token yet, only a code.
-    if (name !== "PairService.Join" && !quarn.access.allows(request.header.get("Authorization")))
+    // Whoever joins has no token yet, only a code, and others tell theirs only to their own quarn.
+    if (!WITHOUT_TOKEN.includes(name) && !quarn.access.allows(request.header.get("Authorization")))
       throw new ConnectError("this computer is not joined to this quarn", Code.Unauthenticated);
     // Hundreds of whole beds are kept only for whoever may ask for them.
     if (secret && !request.stream) log.note(request.method, request.message);

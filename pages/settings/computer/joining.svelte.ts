@@ -1,5 +1,6 @@
 import { joinCode, quarnAddress } from "../../../bridge/address";
 import type { FoundQuarn } from "../../../bridge/records";
+import { setComputer } from "../../data/computer.svelte";
 import { Command } from "../../kit/command.svelte";
 
 /** The way to a quarn on another computer: which one, and the code that it made. */
@@ -44,12 +45,26 @@ export class Joining {
     this.asking.forget();
   }
 
-  /** Once it has joined, the shell has every page begin anew. */
-  async join(): Promise<void> {
-    if (!this.ready) return;
+  /** The quarn in use needs no code where it is at another address now. Tells whether it was that. */
+  async follow(): Promise<boolean> {
+    if (!(await window.quarn.followQuarn(this.target).catch(() => false))) return false;
+    setComputer(await window.quarn.info());
+    return true;
+  }
+
+  /**
+   * Once it has joined, the shell has every page begin anew. Tells whether it was the quarn in use,
+   * with which the pages go on.
+   */
+  async join(): Promise<boolean> {
+    if (!this.ready) return false;
+    let isFollowed = false;
     await this.asking.run(async () => {
+      isFollowed = await this.follow();
+      if (isFollowed) return;
       const why = await window.quarn.joinQuarn(this.target, joinCode(this.code));
       if (why) throw new Error(why);
     }, "This computer could not change to that quarn.");
+    return isFollowed;
   }
 }

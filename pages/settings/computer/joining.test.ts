@@ -27,7 +27,7 @@ test("joins only with an address and six digits, once at a time, and tells why i
   const joinQuarn = vi.fn(
     (_address: string, _code: string) => new Promise<string>((done) => (answer = done)),
   );
-  bridge({ joinQuarn });
+  bridge({ joinQuarn, followQuarn: async () => false });
   const joining = new Joining();
   joining.choose("http://a:7850");
   joining.code = "12345";
@@ -37,6 +37,7 @@ test("joins only with an address and six digits, once at a time, and tells why i
   joining.code = "012 345";
   const first = joining.join();
   await joining.join();
+  await vi.waitFor(() => expect(joinQuarn).toHaveBeenCalled());
   expect(joinQuarn.mock.calls).toEqual([["http://a:7850", "012345"]]);
   answer("That is not the code.");
   await first;

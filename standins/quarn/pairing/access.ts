@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { createHash, createHmac, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
@@ -88,6 +88,13 @@ export class Access {
   /** Tells the computers that call apart. */
   idOf(authorization: string | null | undefined): string {
     return hashOf(tokenIn(authorization));
+  }
+
+  /** Shows a computer, by the hash of its id, that it is known here: nobody else has that id. */
+  prove(computer: string, words: string): string {
+    const joined = this.#joined.list().find(({ id }) => hashOf(id) === computer);
+    if (!joined) throw refusal("This computer is not joined to this quarn", Code.PermissionDenied);
+    return createHmac("sha256", joined.id).update(words).digest("hex");
   }
 
   /** The computer of this id may call no more. */

@@ -1,5 +1,6 @@
 import { PairService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
+import { refusal } from "../refusals";
 import { VERSION } from "../version";
 import { networkOf } from "./network";
 
@@ -17,6 +18,12 @@ export const pairing: Feature = {
       },
       checkCode: ({ code }) => quarn.access.check(code),
       join: ({ code, name }) => ({ token: quarn.access.join(code, name) }),
+      prove({ computer, challenge, address }) {
+        // Whoever passes the question on to the real quarn would else be taken for it.
+        if (!networkOf(quarn).addresses.includes(address))
+          throw refusal("This quarn is not at that address");
+        return { proof: quarn.access.prove(computer, `${challenge} ${address}`) };
+      },
     })),
   ],
   start: (quarn) => quarn.every(SETTLE_EVERY_MS, () => void networkOf(quarn).settle()),

@@ -1,12 +1,19 @@
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { isQuarnOf } from "../../../shell/server/known-quarn";
 import { call as callAt } from "../connection";
 import { host } from "../host";
 import { testFolder } from "../test-quarn";
 import { networkOf } from "./network";
 import { playedNetwork } from "./played-network";
 import { search } from "./search";
+
+vi.mock("electron", () => ({}));
 
 const NETWORK = playedNetwork();
 
@@ -63,5 +70,38 @@ test.runIf(process.platform === "linux")(
     next.quarn.access.forget(next.quarn.access.idOf(`Bearer ${token}`));
     expect(await networkOf(next.quarn).settle()).toEqual([]);
     expect(await next.status("/quarn")).toBe("nobody");
+  },
+);
+
+test.runIf(process.platform === "linux")(
+  "a quarn proves itself where it is, and a stranger who passes the question on is told no token",
+  async () => {
+    vi.stubEnv("QUARN_SIMULATION_NETWORK", NETWORK);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { quarn, outside } = await running(testFolder());
+    const token = quarn.access.join(quarn.access.makeCode().code, "Laptop");
+    await networkOf(quarn).settle();
+    expect(await isQuarnOf(token, outside)).toBe(true);
+    expect(await isQuarnOf("another", outside)).toBe(false);
+
+    const heard: string[] = [];
+    let claimed: string | undefined;
+    const stranger = createServer(async (request, response) => {
+      const asked = await text(request);
+      heard.push(JSON.stringify(request.headers) + asked);
+      const { address } = JSON.parse(asked);
+      const answer = await fetch(outside + request.url, {
+        method: "POST",
+        headers: { "Content-Type": "application/json" },
+        body: JSON.stringify({ ...JSON.parse(asked), address: claimed ?? address }),
+      });
+      response.writeHead(answer.status).end(await answer.text());
+    });
+    await once(stranger.listen(0, "127.0.0.1"), "listening");
+    onTestFinished(() => void stranger.close());
+    const there = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
+    for (claimed of [undefined, outside]) expect(await isQuarnOf(token, there)).toBe(false);
+    expect(heard).toHaveLength(2);
+    expect(heard.join()).not.toContain(token);
   },
 );

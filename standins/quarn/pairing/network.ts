@@ -8,10 +8,10 @@ import { VERSION } from "../version";
 import type { Access } from "./access";
 import { answerSearches } from "./search";
 
-/** The one call without a token, and the most that a code and a computer's name take. */
-const JOIN = "/quarn.v1.PairService/Join";
-const JOIN_BYTES = 4096;
-const JOIN_MS = 10_000;
+/** The calls without a token, and the most that they take. */
+const OPEN = ["/quarn.v1.PairService/Join", "/quarn.v1.PairService/Prove"];
+const OPEN_BYTES = 4096;
+const OPEN_MS = 10_000;
 
 /** This computer's addresses on its networks; QUARN_SIMULATION_NETWORK names others in their place. */
 export function networkAddresses(): string[] {
@@ -34,10 +34,10 @@ function doorTo(inside: Server, access: Access): Server {
   // A part may take long on its way, and only from those who are let in.
   return createServer({ requestTimeout: 0 }, (request, response) => {
     const { method, url, headers } = request;
-    if (method === "POST" && url === JOIN) {
-      if (!(Number(headers["content-length"]) <= JOIN_BYTES))
+    if (method === "POST" && url && OPEN.includes(url)) {
+      if (!(Number(headers["content-length"]) <= OPEN_BYTES))
         return refuse(response, 413, "resource_exhausted", "that is more than a code and a name");
-      const late = setTimeout(() => request.destroy(), JOIN_MS);
+      const late = setTimeout(() => request.destroy(), OPEN_MS);
       request.once("close", () => clearTimeout(late));
     } else if (!access.allows(headers.authorization))
       return refuse(response, 401, "unauthenticated", "this computer is not joined to this quarn");
@@ -59,6 +59,14 @@ class Network {
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     quarn.atEnd(() => this.#keep([]));
+  }
+
+  /** Where others reach it now. */
+  get addresses(): string[] {
+    const port = this.#inside?.port;
+    return [...this.#doors.keys()].map(
+      (address) => `http://${isIPv6(address) ? `[${address}]` : address}:${port}`,
+    );
   }
 
   /** The server that answers whoever is let in, and the port that it has on this computer. */
@@ -98,7 +106,7 @@ class Network {
       const { identity } = this.#quarn;
       this.#endSearches = answerSearches(open, { ...identity, version: VERSION, port });
     }
-    return open.map((address) => `http://${isIPv6(address) ? `[${address}]` : address}:${port}`);
+    return this.addresses;
   }
 
   /** Closes all doors but those at these addresses. */

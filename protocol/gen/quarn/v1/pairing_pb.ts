@@ -10,7 +10,7 @@ import type { Message } from "@bufbuild/protobuf";
  * Describes the file quarn/v1/pairing.proto.
  */
 export const file_quarn_v1_pairing: GenFile = /*@__PURE__*/
-  fileDesc("ChZxdWFybi92MS9wYWlyaW5nLnByb3RvEghxdWFybi52MSIOCgxBYm91dFJlcXVlc3QiOgoNQWJvdXRSZXNwb25zZRIKCgJpZBgBIAEoCRIMCgRuYW1lGAIgASgJEg8KB3ZlcnNpb24YAyABKAkiEQoPTWFrZUNvZGVSZXF1ZXN0IlAKCFBhaXJDb2RlEgwKBGNvZGUYASABKAkSDAoEbmFtZRgCIAEoCRIVCg1leHBpcmVzX2F0X21zGAMgASgDEhEKCWFkZHJlc3NlcxgEIAMoCSIgChBDaGVja0NvZGVSZXF1ZXN0EgwKBGNvZGUYASABKAkiNAoRQ2hlY2tDb2RlUmVzcG9uc2USDAoEZ29uZRgBIAEoCBIRCglqb2luZWRfYnkYAiABKAkiKQoLSm9pblJlcXVlc3QSDAoEY29kZRgBIAEoCRIMCgRuYW1lGAIgASgJIh0KDEpvaW5SZXNwb25zZRINCgV0b2tlbhgBIAEoCTL/AQoLUGFpclNlcnZpY2USOAoFQWJvdXQSFi5xdWFybi52MS5BYm91dFJlcXVlc3QaFy5xdWFybi52MS5BYm91dFJlc3BvbnNlEjkKCE1ha2VDb2RlEhkucXVhcm4udjEuTWFrZUNvZGVSZXF1ZXN0GhIucXVhcm4udjEuUGFpckNvZGUSRAoJQ2hlY2tDb2RlEhoucXVhcm4udjEuQ2hlY2tDb2RlUmVxdWVzdBobLnF1YXJuLnYxLkNoZWNrQ29kZVJlc3BvbnNlEjUKBEpvaW4SFS5xdWFybi52MS5Kb2luUmVxdWVzdBoWLnF1YXJuLnYxLkpvaW5SZXNwb25zZWIGcHJvdG8z");
+  fileDesc("ChZxdWFybi92MS9wYWlyaW5nLnByb3RvEghxdWFybi52MSIOCgxBYm91dFJlcXVlc3QiOgoNQWJvdXRSZXNwb25zZRIKCgJpZBgBIAEoCRIMCgRuYW1lGAIgASgJEg8KB3ZlcnNpb24YAyABKAkiEQoPTWFrZUNvZGVSZXF1ZXN0IlAKCFBhaXJDb2RlEgwKBGNvZGUYASABKAkSDAoEbmFtZRgCIAEoCRIVCg1leHBpcmVzX2F0X21zGAMgASgDEhEKCWFkZHJlc3NlcxgEIAMoCSIgChBDaGVja0NvZGVSZXF1ZXN0EgwKBGNvZGUYASABKAkiNAoRQ2hlY2tDb2RlUmVzcG9uc2USDAoEZ29uZRgBIAEoCBIRCglqb2luZWRfYnkYAiABKAkiKQoLSm9pblJlcXVlc3QSDAoEY29kZRgBIAEoCRIMCgRuYW1lGAIgASgJIh0KDEpvaW5SZXNwb25zZRINCgV0b2tlbhgBIAEoCSJECgxQcm92ZVJlcXVlc3QSEAoIY29tcHV0ZXIYASABKAkSEQoJY2hhbGxlbmdlGAIgASgJEg8KB2FkZHJlc3MYAyABKAkiHgoNUHJvdmVSZXNwb25zZRINCgVwcm9vZhgBIAEoCTK5AgoLUGFpclNlcnZpY2USOAoFQWJvdXQSFi5xdWFybi52MS5BYm91dFJlcXVlc3QaFy5xdWFybi52MS5BYm91dFJlc3BvbnNlEjkKCE1ha2VDb2RlEhkucXVhcm4udjEuTWFrZUNvZGVSZXF1ZXN0GhIucXVhcm4udjEuUGFpckNvZGUSRAoJQ2hlY2tDb2RlEhoucXVhcm4udjEuQ2hlY2tDb2RlUmVxdWVzdBobLnF1YXJuLnYxLkNoZWNrQ29kZVJlc3BvbnNlEjUKBEpvaW4SFS5xdWFybi52MS5Kb2luUmVxdWVzdBoWLnF1YXJuLnYxLkpvaW5SZXNwb25zZRI4CgVQcm92ZRIWLnF1YXJuLnYxLlByb3ZlUmVxdWVzdBoXLnF1YXJuLnYxLlByb3ZlUmVzcG9uc2ViBnByb3RvMw");
 
 /**
  * @generated from message quarn.v1.AboutRequest
@@ -186,6 +186,60 @@ export const JoinResponseSchema: GenMessage<JoinResponse> = /*@__PURE__*/
   messageDesc(file_quarn_v1_pairing, 7);
 
 /**
+ * Hashes are SHA-256, in hexadecimal digits, of a text.
+ *
+ * @generated from message quarn.v1.ProveRequest
+ */
+export type ProveRequest = Message<"quarn.v1.ProveRequest"> & {
+  /**
+   * The hash of the hash of the computer's token.
+   *
+   * @generated from field: string computer = 1;
+   */
+  computer: string;
+
+  /**
+   * Random, and used once.
+   *
+   * @generated from field: string challenge = 2;
+   */
+  challenge: string;
+
+  /**
+   * Where the computer calls: a quarn proves nothing for another address than its own.
+   *
+   * @generated from field: string address = 3;
+   */
+  address: string;
+};
+
+/**
+ * Describes the message quarn.v1.ProveRequest.
+ * Use `create(ProveRequestSchema)` to create a new message.
+ */
+export const ProveRequestSchema: GenMessage<ProveRequest> = /*@__PURE__*/
+  messageDesc(file_quarn_v1_pairing, 8);
+
+/**
+ * @generated from message quarn.v1.ProveResponse
+ */
+export type ProveResponse = Message<"quarn.v1.ProveResponse"> & {
+  /**
+   * The HMAC-SHA-256, with the hash of the token as its key, of the challenge, a space and the address.
+   *
+   * @generated from field: string proof = 1;
+   */
+  proof: string;
+};
+
+/**
+ * Describes the message quarn.v1.ProveResponse.
+ * Use `create(ProveResponseSchema)` to create a new message.
+ */
+export const ProveResponseSchema: GenMessage<ProveResponse> = /*@__PURE__*/
+  messageDesc(file_quarn_v1_pairing, 9);
+
+/**
  * @generated from service quarn.v1.PairService
  */
 export const PairService: GenService<{
@@ -214,7 +268,7 @@ export const PairService: GenService<{
     output: typeof CheckCodeResponseSchema;
   },
   /**
-   * The one call that needs no token: the code stands in for it.
+   * Needs no token: the code stands in for it.
    *
    * @generated from rpc quarn.v1.PairService.Join
    */
@@ -222,6 +276,17 @@ export const PairService: GenService<{
     methodKind: "unary";
     input: typeof JoinRequestSchema;
     output: typeof JoinResponseSchema;
+  },
+  /**
+   * Shows a computer that joined, before that tells its token at a new address, that this is its
+   * quarn. Needs no token either.
+   *
+   * @generated from rpc quarn.v1.PairService.Prove
+   */
+  prove: {
+    methodKind: "unary";
+    input: typeof ProveRequestSchema;
+    output: typeof ProveResponseSchema;
   },
 }> = /*@__PURE__*/
   serviceDesc(file_quarn_v1_pairing, 0);
