@@ -132,6 +132,13 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
     await go("new");
     expect([router.path, made.length]).toEqual(["/bed/new in ", 0]);
   }
+  // One that carries a tag is somebody's already.
+  server.beds = server.beds.map((bed) => ({ ...bed, tags: ["gift"] }));
+  router.go("/bed/new");
+  await go("new");
+  expect(made).toHaveLength(1);
+  made.pop()?.();
+  await pass();
   // Somebody else has deleted it, of which nobody tells who has another bed open.
   server.beds = [];
   router.go("/bed/new");

@@ -7,6 +7,7 @@ import { router } from "../data/router.svelte";
 import { editorFor } from "../editor/editors";
 import { Command } from "../kit/command.svelte";
 import { refusedHere } from "../kit/floating/refused-here";
+import { same } from "../server/compare";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 
@@ -62,12 +63,16 @@ function standing(folder: string | null): string {
   return isGone ? "" : (folder ?? "");
 }
 
-async function isUntouched({ id, folderId, version }: Bed): Promise<boolean> {
+async function isUntouched({ id, folderId, version, tags }: Bed): Promise<boolean> {
   const editor = editorFor(id);
   const { document } = editor;
   // It may have been moved or deleted since, which is told only of the bed on show.
   await document.load();
+  // A tag makes no new version.
   const isAsMade = (plate: Bed) =>
-    plate.folderId === folderId && plate.version === version && isEmpty(plate);
+    plate.folderId === folderId &&
+    plate.version === version &&
+    same(plate.tags, tags) &&
+    isEmpty(plate);
   return !document.gone && !editor.unsaved && document.plates.every(isAsMade);
 }

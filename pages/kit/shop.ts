@@ -1,8 +1,10 @@
 import type { CatalogColor, Printer } from "../../protocol";
 import type { Tint } from "../data/tags";
 
-/** What the widgets that name printers and filament know of the shop. */
+/** What the widgets that name printers and filament, and that show pictures, know of the shop. */
 export interface Shop {
+  /** quarn is there to be asked. */
+  readonly connected: boolean;
   readonly printers: Printer[];
   /** The catalogue's filament colours. */
   readonly colors: CatalogColor[] | undefined;
@@ -10,7 +12,7 @@ export interface Shop {
   tintOf: (printerId: string) => Tint;
 }
 
-let known: Shop = { printers: [], colors: undefined, tintOf: () => "chart-1" };
+let known: Shop = { connected: false, printers: [], colors: undefined, tintOf: () => "chart-1" };
 
 export function shop(): Shop {
   return known;

@@ -15,6 +15,7 @@ const printers = [
 ].map((printer) => create(PrinterSchema, printer));
 
 knowShop({
+  connected: true,
   printers,
   colors: undefined,
   tintOf: (id) => TINTS[Number(id) - 1] ?? "chart-1",
