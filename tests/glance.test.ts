@@ -38,6 +38,30 @@ test("a question pops out, and an answer that is refused comes back to it with t
   expect(await card.count()).toBe(0);
 });
 
+test("a print that stands still asks for its person, and goes on at the answer", async () => {
+  const { window } = app;
+  await window.keyboard.press("Escape");
+  const birch = window.getByRole("article", { name: "Birch" });
+  await birch.getByText("Printing").first().waitFor();
+  type Printer = { id: string; name: string };
+  const { list } = await app.simulation<{ list: Printer[] }>({ list: "printers" });
+  const errors = [{ code: "0300_8004", message: "The reel is tangled." }];
+  await app.simulation({
+    printer: list.find(({ name }) => name === "Birch")?.id,
+    set: { status: "PRINTER_STATUS_PAUSED", errors },
+  });
+  const popped = window.getByRole("region", { name: "New notifications" });
+  await popped.getByRole("button", { name: /Birch paused .* The reel is tangled/ }).click();
+  const inbox = window.getByRole("dialog", { name: "Notifications" });
+  const card = inbox.getByRole("article").filter({ hasText: "Birch paused" });
+  await card.getByRole("button", { name: /^Sent with/ }).waitFor();
+  await card.getByRole("button", { name: "Resume" }).click();
+  await inbox.getByText('Chose "Resume"').waitFor();
+  await window.keyboard.press("Escape");
+  await birch.getByText("Paused").first().waitFor({ state: "detached" });
+  expect(await birch.getByText("The reel is tangled").count()).toBe(0);
+});
+
 test("the search leads to a bed, over whatever is open", async () => {
   const { window } = app;
   const { list } = await app.simulation<{ list: { id: string; title: string }[] }>({

@@ -7,10 +7,11 @@ import {
 } from "../../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
 import { moveBeds } from "../library/following";
-import { answer, expireOld, newestFirst, notify, question, see } from "./notifications";
+import { answer, expireOld, listed, notify, question, see } from "./notifications";
 import { seedNotices } from "./seed";
 import { sendingOf } from "./sending";
 import { tasksOf } from "./tasks";
+import { followWaits } from "./waiting-printers";
 
 const EXPIRE_EVERY_MS = 60_000;
 const SEND_EVERY_MS = 1000;
@@ -20,14 +21,17 @@ export const notices: Feature = {
   services: [
     serve(NotificationService, (quarn) => ({
       listNotifications: ({ limit }) => ({
-        notifications: newestFirst(quarn).slice(0, limit || LISTED),
+        notifications: listed(quarn).slice(0, limit || LISTED),
       }),
-      answerNotification: async ({ id, choice, device }, context) => {
+      answerNotification: ({ id, choice, device }, context) => {
         const by = callerOf(quarn, context);
         const { entryId } = question(quarn, id, choice);
-        if (entryId && choice === "move") await moveBeds(quarn, entryId, by);
-        quarn.change(() => answer(quarn, id, choice, device, by));
-        return {};
+        const done = () => {
+          quarn.change(() => answer(quarn, id, choice, device, by));
+          return {};
+        };
+        // All else is done at once, so that what is refused has changed nothing.
+        return entryId && choice === "move" ? moveBeds(quarn, entryId, by).then(done) : done();
       },
       seeNotifications: ({ ids }) => {
         see(quarn, ids);
@@ -41,6 +45,7 @@ export const notices: Feature = {
   ],
   seed: seedNotices,
   start(quarn) {
+    followWaits(quarn);
     quarn.every(EXPIRE_EVERY_MS, () => expireOld(quarn));
     quarn.every(SEND_EVERY_MS, () => void sendingOf(quarn).sendNext());
   },

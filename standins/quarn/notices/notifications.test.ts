@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { testQuarn } from "../test-quarn";
-import { expireOld, notify } from "./notifications";
+import { expireOld, listed, notify } from "./notifications";
 
 const HOUR = 3_600_000;
 
@@ -13,12 +13,17 @@ test("questions that nobody answers expire, and news closes by itself once it wa
   notify(quarn, { id: "seen", createdAt: at(30), seenAt: at(25) });
   notify(quarn, { id: "seen late", createdAt: at(30), seenAt: at(1) });
   notify(quarn, { id: "old", createdAt: at(169) });
+  notify(quarn, { id: "answered", state: "answered", createdAt: at(2), closedAt: at(1) });
+  notify(quarn, { id: "news" });
   expireOld(quarn);
-  expect(quarn.notifications.list().map(({ id, state }) => `${id}: ${state}`)).toEqual([
-    "asked: expired",
+  // What waits for an answer first, and of the others the newest.
+  expect(listed(quarn).map(({ id, state }) => `${id}: ${state}`)).toEqual([
     "asked late: open",
-    "seen: withdrawn",
+    "news: open",
     "seen late: open",
+    "asked: expired",
+    "seen: withdrawn",
     "old: withdrawn",
+    "answered: answered",
   ]);
 });

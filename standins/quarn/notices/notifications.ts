@@ -6,6 +6,7 @@ import {
   NotificationSchema,
   PrintAction,
 } from "../../../protocol";
+import { setPlateClear } from "../printers/plate-clear";
 import { control } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
@@ -22,9 +23,13 @@ const NEWS_MS = 7 * 24 * 3_600_000;
 
 const KEPT = 200;
 
-const CHECK = /^quarn-(?:check|pause|ended)-/;
+/** Asked about a look at the camera, by whose id it goes on. */
+const CHECK = /^quarn-check-/;
 
-const isOpen = ({ state }: Notification) => state === "open";
+/** Of a printer that waits for its person: it stays for as long as that does. */
+const WAITS = /^quarn-(?:pause|ended)-/;
+
+export const isOpen = ({ state }: Notification) => state === "open";
 
 /** Tells or asks the person something. */
 export function notify(quarn: Quarn, init: MessageInitShape<typeof NotificationSchema>) {
@@ -34,15 +39,22 @@ export function notify(quarn: Quarn, init: MessageInitShape<typeof NotificationS
   notice.state ||= "open";
   notice.createdAt ||= BigInt(quarn.clock.now());
   return quarn.change(() => {
-    for (const old of newestFirst(quarn).slice(KEPT))
+    for (const old of listed(quarn).slice(KEPT))
       if (!isOpen(old)) quarn.notifications.delete(old.id);
     sendingOf(quarn).add(notice.id);
     return quarn.notifications.put(notice);
   });
 }
 
-export const newestFirst = (quarn: Quarn): Notification[] =>
-  quarn.notifications.list().sort((a, b) => Number(b.createdAt - a.createdAt));
+const rank = ({ state, kind }: Notification) => (state !== "open" ? 2 : kind === "update" ? 1 : 0);
+
+const changedAt = ({ createdAt, closedAt }: Notification) => closedAt || createdAt;
+
+/** What waits for an answer, then open news, then what is closed: the newest of each first. */
+export const listed = (quarn: Quarn): Notification[] =>
+  quarn.notifications
+    .list()
+    .sort((a, b) => rank(a) - rank(b) || Number(changedAt(b) - changedAt(a)));
 
 /** Takes back the open notifications that are of no use any more. */
 export function withdraw(quarn: Quarn, isOver: (notice: Notification) => boolean): void {
@@ -77,14 +89,24 @@ const ACTIONS: Record<string, PrintAction> = {
   stop: PrintAction.STOP,
 };
 
-function act(quarn: Quarn, { printerId }: Notification, choice: string, by: string): void {
+function act(quarn: Quarn, notice: Notification, choice: string, by: string): void {
+  const { printerId } = notice;
+  if (!printerId) return;
   const action = ACTIONS[choice];
   if (action) control(quarn, printerId, action, by);
-  if (choice !== "again" && choice !== "handled-again") return;
-  const machine = quarn.machines.get(printerId);
-  const jobId = machine?.run?.jobId ?? quarn.printers.get(printerId)?.current?.jobId ?? "";
-  if (machine?.run) control(quarn, printerId, PrintAction.STOP, by);
-  if (jobId) markFailed(quarn, jobId, "it looked to be failing", true, by);
+  if (choice === "again" || choice === "handled-again") printAgain(quarn, notice, by);
+  if (choice === "handled" || choice === "handled-again")
+    setPlateClear(quarn, { printerId, clear: true, note: "" }, by);
+}
+
+/** Stops the print that was asked about, unless it is over, and queues it once more. */
+function printAgain(quarn: Quarn, { printerId, body }: Notification, by: string): void {
+  const run = quarn.machines.get(printerId)?.run;
+  const jobId = run?.jobId ?? quarn.printers.get(printerId)?.current?.jobId ?? "";
+  if (run) control(quarn, printerId, PrintAction.STOP, by);
+  const [why = ""] = run ? body.split("\n") : [];
+  if (!markFailed(quarn, jobId, why, true, by))
+    throw refusal("Its bed is gone or empty: it cannot be printed again");
 }
 
 /** The look at the camera that asked keeps what was answered. */
@@ -110,8 +132,9 @@ export function see(quarn: Quarn, ids: readonly string[]): void {
   }
 }
 
-const isOldNews = ({ kind, seenAt, createdAt }: Notification, now: number) =>
+const isOldNews = ({ id, kind, seenAt, createdAt }: Notification, now: number) =>
   kind === "update" &&
+  !WAITS.test(id) &&
   (now - Number(createdAt) > NEWS_MS || (seenAt > 0n && now - Number(seenAt) > NEWS_SEEN_MS));
 
 export function expireOld(quarn: Quarn): void {
@@ -119,7 +142,7 @@ export function expireOld(quarn: Quarn): void {
   quarn.change(() => {
     withdraw(quarn, (notice) => isOldNews(notice, now));
     for (const notice of quarn.notifications.list()) {
-      if (!isOpen(notice) || notice.kind === "update") continue;
+      if (!isOpen(notice) || notice.kind === "update" || WAITS.test(notice.id)) continue;
       if (now - Number(notice.createdAt) < EXPIRES_MS) continue;
       quarn.notifications.put({ ...notice, state: "expired", closedAt: BigInt(now) });
       noteAnswer(quarn, notice.id, { answer: "expired" });

@@ -1,15 +1,15 @@
 import { JobState } from "../../../protocol";
 import type { Seed } from "../feature";
 import type { Quarn } from "../quarn";
-import { grown } from "../queue/grown";
 import { ANSWERS, LOOKS_FAILING } from "../queue/looks";
 import { filesOf } from "../queue/prints-kept";
 import { notify } from "./notifications";
+import { tellWait } from "./waiting-printers";
 
 const HOUR = 3_600_000;
 
-/** One question that waits, news, and what was asked and answered before. */
-export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
+/** What printers wait with, news, and what was asked and answered before. */
+export function seedNotices(quarn: Quarn, seed: Seed): void {
   if (seed === "empty") return;
   const at = (hours: number) => BigInt(quarn.clock.now() - Math.round(hours * HOUR));
   const files = filesOf(quarn);
@@ -46,18 +46,5 @@ export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
       closedAt: failed.endedAt,
     });
   }
-  const running = quarn.jobs.list().find(({ state }) => state === JobState.PRINTING);
-  if (!running) return;
-  const printer = quarn.printers.get(running.printerId);
-  const seen = running.slice && (await grown(quarn, running.slice, running.percent));
-  notify(quarn, {
-    id: `quarn-check-${running.id}`,
-    kind: "question",
-    title: `Does ${running.name} look right?`,
-    body: `A corner on ${printer?.name} may be lifting from the plate.\nIt goes on printing until you say otherwise.`,
-    choices: ANSWERS,
-    printerId: running.printerId,
-    pictureSha256: seen?.slice(-1).map(({ sha256 }) => sha256),
-    createdAt: at(0.1),
-  });
+  for (const { id } of quarn.printers.list()) tellWait(quarn, id);
 }

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { SettingsService } from "../../../protocol";
 import { listen } from "../../listen";
 import { testQuarn } from "../test-quarn";
-import { notify } from "./notifications";
+import { notify, withdraw } from "./notifications";
 
 /** An app that takes notifications, once it is well. */
 async function app() {
@@ -43,6 +43,8 @@ test("every notification reaches the person's app, late when that was away, also
   await vi.waitFor(async () => {
     expect((await reach())?.problem).toBe(`${host} answered 503`);
   }, 5000);
+  notify(first.quarn, { id: "stuck", title: "Alder paused Rack" });
+  withdraw(first.quarn, ({ id }) => id === "stuck");
   first.close();
 
   state.isWell = true;

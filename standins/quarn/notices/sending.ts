@@ -64,7 +64,8 @@ class Sending {
     const next = this.#unsent.list().find(isDue);
     if (!app || !next || this.#isBusy) return;
     const notice = quarn.notifications.get(next.id);
-    if (!notice || now - Number(notice.createdAt) > GIVEN_UP_MS) {
+    // What was dealt with meanwhile would only send the person looking.
+    if (notice?.state !== "open" || now - Number(notice.createdAt) > GIVEN_UP_MS) {
       this.#unsent.delete(next.id);
       return;
     }

@@ -1,5 +1,5 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { type Printer, PrinterErrorSchema } from "../../../protocol";
+import { type Printer, type PrinterError, PrinterErrorSchema } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { note } from "./log";
 
@@ -9,9 +9,14 @@ const CANCELED = ["0300400C", "0500400E"];
 const isCancel = (code: string) =>
   CANCELED.includes(code.replace(/^HMS_/i, "").replaceAll("_", "").toUpperCase());
 
+export const faultsOf = ({ errors }: Pick<Printer, "errors">): PrinterError[] =>
+  errors.filter(({ code }) => !isCancel(code));
+
 /** The codes that keep prints off the printer. */
-export const blockingCodes = ({ errors, codesAside }: Printer): string[] =>
-  errors.map(({ code }) => code).filter((code) => !isCancel(code) && !codesAside.includes(code));
+export const blockingCodes = (printer: Printer): string[] =>
+  faultsOf(printer)
+    .map(({ code }) => code)
+    .filter((code) => !printer.codesAside.includes(code));
 
 /** What the printer reports from now on. A code that it reports anew blocks again. */
 export function report(

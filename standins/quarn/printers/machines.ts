@@ -42,6 +42,8 @@ export interface Run {
   done: number;
   at: number;
   paused: boolean;
+  /** It is paused by a fault that the printer reports, not by somebody's hand. */
+  isStuck?: boolean;
   /** A part has come loose from the plate, which only somebody who looks at it sees. */
   isLoose?: boolean;
 }

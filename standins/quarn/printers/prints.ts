@@ -11,6 +11,7 @@ import {
 } from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
+import { faultsOf, report } from "./faults";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
 import type { Machine, Run } from "./machines";
@@ -65,13 +66,15 @@ const interrupted = (run: Run, { clock }: Quarn): Run => ({
 });
 
 /** The run as far as its printer is said to be. */
-export function asShown(run: Run, { status, current }: Printer): Run {
+export function asShown(run: Run, printer: Printer): Run {
+  const { status, current } = printer;
   const paused = status === PrinterStatus.PAUSED;
+  const isStuck = paused && (run.paused ? run.isStuck : faultsOf(printer).length > 0);
   // While a print is sent, the printer still tells of the one before.
   const sending = stageOf(run) === "sending";
   const same = !current || sending || current.percent === currentOf(run, current).percent;
   const done = SENDING + PREPARING + (run.seconds * (current?.percent ?? 0)) / 100;
-  return { ...run, paused, done: same ? run.done : done };
+  return { ...run, paused, isStuck: Boolean(isStuck), done: same ? run.done : done };
 }
 
 /** From now on work is done at another speed; what is done stays done. */
@@ -322,7 +325,9 @@ export function control(
   if (!DONE[action]) throw refusal("Say what to do with the print");
   quarn.change(() => {
     note(quarn, { printerId: id, kind: "command", text: DONE[action], by, jobId: run.jobId });
-    const now = interrupted(run, quarn);
+    const now = { ...interrupted(run, quarn), isStuck: false };
+    // Whoever has it go on or stops it has seen to what held it up.
+    if (run.isStuck) report(quarn, printer, []);
     if (action === PrintAction.STOP) {
       end(quarn, { ...machine, run: now }, JobState.CANCELED, by, `stopped by ${by}`);
       return;

@@ -40,7 +40,7 @@ const REELS: Record<string, readonly Reel[]> = {
     [EXTERNAL, "B-TPU-95A", "#000000"],
   ],
   Maple: [
-    [0, "B-PLA-MATTE", "#0078BF", 49],
+    [0, "B-PLA-MATTE", "#0078BF"],
     [1, "B-PLA-MATTE", "#F7D959", 82],
     [2, "B-PLA-MATTE", "#FFFFFF", 97],
     [3, "B-PETG-HF", "#FFFFFF", 60],

@@ -15,6 +15,7 @@ import {
 import { RICH } from "../beds/extras";
 import type { Seed } from "../feature";
 import { changerOf } from "../printers/changers";
+import { report } from "../printers/faults";
 import { remember } from "../printers/former";
 import { follow, runAt } from "../printers/prints";
 import { seedLog } from "../printers/seed-log";
@@ -222,6 +223,13 @@ const NOW: Record<string, readonly [bed: string, percent: number]> = {
   Maple: ["Screw boxes", 46],
 };
 
+/** Its print stands still until somebody comes. */
+const STUCK = "Maple";
+const RUN_OUT = {
+  code: "HMS_0700_2000_0002_0001",
+  message: "AMS slot 1 has run out of filament. Put in a new reel.",
+};
+
 /** Its last print still lies on its plate. */
 const FINISHED = "Cedar";
 
@@ -273,6 +281,15 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     removable: false,
     updatedAt: 0n,
   });
+  follow(quarn, quarn.machines.put({ ...machine, run }));
+}
+
+function holdUp(quarn: Quarn, id: string): void {
+  const printer = quarn.printers.get(id);
+  const machine = quarn.machines.get(id);
+  if (!printer || !machine?.run) return;
+  report(quarn, printer, [RUN_OUT]);
+  const run = { ...machine.run, paused: true, isStuck: true };
   follow(quarn, quarn.machines.put({ ...machine, run }));
 }
 
@@ -336,6 +353,7 @@ export async function seedPrints(quarn: Quarn, seed: Seed): Promise<void> {
       const bed = bedNamed(title);
       if (bed) printNow(quarn, printer, bed, percent);
       else if (printer.name === FINISHED) leave(quarn, printer);
+      if (printer.name === STUCK) holdUp(quarn, printer.id);
     }
     const idsOf = (names: string[]) => names.flatMap((name) => bedNamed(name)?.id ?? []);
     enqueue(quarn, { bedIds: idsOf(READY), count: 1, later: false, front: false });
