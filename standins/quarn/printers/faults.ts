@@ -1,5 +1,10 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { type Printer, type PrinterError, PrinterErrorSchema } from "../../../protocol";
+import {
+  type Printer,
+  type PrinterError,
+  PrinterErrorSchema,
+  PrinterStatus,
+} from "../../../protocol";
 import type { Quarn } from "../quarn";
 import { note } from "./log";
 
@@ -12,11 +17,13 @@ const isCancel = (code: string) =>
 export const faultsOf = ({ errors }: Pick<Printer, "errors">): PrinterError[] =>
   errors.filter(({ code }) => !isCancel(code));
 
-/** The codes that keep prints off the printer. */
+/** The codes that keep prints off the printer. What holds up the one that is on it goes with that. */
 export const blockingCodes = (printer: Printer): string[] =>
-  faultsOf(printer)
-    .map(({ code }) => code)
-    .filter((code) => !printer.codesAside.includes(code));
+  printer.status === PrinterStatus.PAUSED
+    ? []
+    : faultsOf(printer)
+        .map(({ code }) => code)
+        .filter((code) => !printer.codesAside.includes(code));
 
 /** What the printer reports from now on. A code that it reports anew blocks again. */
 export function report(
