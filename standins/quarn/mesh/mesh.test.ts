@@ -199,6 +199,10 @@ describe("reading part files", () => {
         await expect(readPart("x.stl", whole.subarray(0, end))).rejects.toThrow(
           /cut short|no shape/,
         );
+    // An OBJ has no end to look for, but its last points lack their faces.
+    const obj = `${objOf(FACES.toSorted((a, b) => Math.max(...a) - Math.max(...b)))}\n`;
+    const cut = strToU8(obj.slice(0, obj.indexOf("f", obj.indexOf("f") + 1) + 4));
+    await expect(readPart("x.obj", cut)).rejects.toThrow("cut short");
     const speck = writeStl(readStl(binary).map((mm) => mm * 1e-31));
     await expect(readPart("x.stl", speck)).rejects.toThrow("too small to be printed");
     const one = writeStl(readStl(binary).subarray(0, 9));
