@@ -24,6 +24,8 @@ export function sha256(bytes: Uint8Array): string {
   return createHash("sha256").update(bytes).digest("hex");
 }
 
+const LOST = "A file of it is damaged or gone: bring the part in again";
+
 const MIB = 2 ** 20;
 
 /** The same of a large file, with others' calls answered in between. */
@@ -84,8 +86,8 @@ interface Keeper {
   /** Somebody asks for a file, and may be about to name it. */
   asked(hash: string): void;
   came(hash: string): void;
-  /** A file was damaged, and now lies aside at this path. */
-  damaged(hash: string, path: string): void;
+  /** A file is damaged, and now lies aside at this path; or it is gone, and lies nowhere. */
+  lost(hash: string, path?: string): void;
 }
 
 /**
@@ -164,8 +166,11 @@ export class Blobs {
       return await readFile(this.path(hash));
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+      // It has just moved.
+      if (this.has(hash)) return this.read(hash);
       const drive = this.missing(hash);
-      throw refusal(drive ? `${drive} is not connected` : "A file of it is gone");
+      if (!drive && SHA256.test(hash)) this.keeper?.lost(hash);
+      throw refusal(drive ? `${drive} is not connected` : LOST);
     }
   }
 
@@ -177,7 +182,7 @@ export class Blobs {
     if (bytes && (await sha256Unhurried(bytes)) === hash) return bytes;
     // Another folder may have it too.
     if (await this.isWhole(hash)) return this.readWhole(hash);
-    throw refusal("A file of it is damaged: bring the part in again");
+    throw refusal(LOST);
   }
 
   /** Whether a file is there as it came. One that is damaged is set aside. */
@@ -204,7 +209,7 @@ export class Blobs {
     const aside = join(dirname(dirname(path)), DAMAGED, hash);
     await mkdir(dirname(aside), { recursive: true, mode: 0o700 });
     await rename(path, aside);
-    this.keeper?.damaged(hash, aside);
+    this.keeper?.lost(hash, aside);
     return true;
   }
 

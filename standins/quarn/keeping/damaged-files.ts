@@ -14,7 +14,7 @@ import { plain } from "../records";
 interface Damaged {
   /** The file's hash. */
   id: string;
-  /** Where it lies aside. */
+  /** Where it lies aside; empty when it is gone. */
   path: string;
   isTold: boolean;
 }
@@ -39,7 +39,7 @@ const filesOfSlice = ({ summary }: Bed): string[] =>
     ? [summary.meshSha256, summary.thumbnailSha256, summary.review?.geometrySha256 ?? ""]
     : [];
 
-/** Has the person know of damaged files, and makes them good where it can. */
+/** Has the person know of files that are damaged or gone, and makes them anew where it can. */
 class DamagedFiles {
   readonly #quarn: Quarn;
   readonly #damaged;
@@ -52,12 +52,14 @@ class DamagedFiles {
   /** What a disk could not read before it may read now. */
   async putBack(): Promise<void> {
     for (const { id, path } of this.#damaged.list())
-      if ((await sha256On(path).catch(() => "")) === id) await this.#quarn.blobs.adopt(id, path);
+      if (path && (await sha256On(path).catch(() => "")) === id)
+        await this.#quarn.blobs.adopt(id, path);
   }
 
-  found(id: string, path: string): void {
-    console.error(`a file was damaged, and is kept as ${path}`);
-    if (!this.#quarn.isClosed) this.#damaged.put({ id, path, isTold: false });
+  found(id: string, path = ""): void {
+    if (this.#quarn.isClosed || this.#damaged.has(id)) return;
+    console.error(path ? `a file was damaged, and is kept as ${path}` : `the file ${id} is gone`);
+    this.#damaged.put({ id, path, isTold: false });
   }
 
   /** The same came again, and is whole: beds that failed without it are sliced. */
@@ -71,19 +73,20 @@ class DamagedFiles {
           this.#sliceAgain(bed);
       if (this.#damaged.size === 0) withdraw(this.#quarn, (notice) => notice.id === NOTICE);
     });
-    rm(damaged.path, { force: true }).catch(() => {});
+    if (damaged.path) rm(damaged.path, { force: true }).catch(() => {});
   }
 
   /** Tells of them once there are more than it told of, and sees to the new ones. */
   tell(): void {
-    const found = this.#damaged.list().filter(({ isTold }) => !isTold);
-    if (found.length === 0) return;
+    if (this.#damaged.list().every(({ isTold }) => isTold)) return;
     this.#quarn.change(() => {
-      for (const damaged of found) this.#damaged.put({ ...damaged, isTold: true });
       // Another folder may have held one of them too.
-      const lost = this.#damaged.list().filter(({ id }) => !this.#quarn.blobs.has(id));
-      const isNew = found.some(({ id }) => lost.some((one) => one.id === id));
-      if (isNew) this.#tell(lost);
+      for (const { id } of this.#damaged.list()) if (this.#quarn.blobs.has(id)) this.came(id);
+      const lost = this.#damaged.list();
+      const found = lost.filter(({ isTold }) => !isTold);
+      if (found.length === 0) return;
+      for (const damaged of found) this.#damaged.put({ ...damaged, isTold: true });
+      this.#tell(lost);
       this.#makeAnew(new Set(found.map(({ id }) => id)));
     });
   }
@@ -93,11 +96,12 @@ class DamagedFiles {
     const parts = this.#partsWith(hashes).map(({ entry }) => entry.name);
     const beds = this.#bedsWith(hashes).map(({ title }) => title);
     const concerned = [listed("Parts", parts), listed("Beds", beds)].filter(Boolean).join(" ");
-    const folders = new Set(lost.map(({ path }) => dirname(path)));
+    const folders = new Set(lost.flatMap(({ path }) => (path ? dirname(path) : [])));
+    const kept = folders.size ? ` What was damaged is kept in ${[...folders].join(" and ")}.` : "";
     notify(this.#quarn, {
       id: NOTICE,
-      title: "Some of quarn's files were damaged",
-      body: `${concerned || "No part and no bed needs them."}\nquarn makes them anew where it can. A part that cannot be read after that has to be brought in again. What was damaged is kept in ${[...folders].join(" and ")}.`,
+      title: "Some of quarn's files are damaged or gone",
+      body: `${concerned || "No part and no bed needs them."}\nquarn makes them anew where it can. A part that cannot be read after that has to be brought in again.${kept}`,
       urgent: true,
     });
   }

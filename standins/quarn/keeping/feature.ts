@@ -53,7 +53,7 @@ export const keeping: Feature = {
     quarn.blobs.keeper = {
       asked: (hash) => spare.asked(hash),
       came: (hash) => damaged.came(hash),
-      damaged: (hash, path) => damaged.found(hash, path),
+      lost: (hash, path) => damaged.found(hash, path),
     };
     spare.start();
     damaged.putBack().catch((error) => console.error("putting damaged files back:", error));

@@ -109,5 +109,5 @@ test("a bed whose part is gone says so in a sentence", async () => {
   const now = { ...(bed(id) as Bed) };
   outdate(now);
   quarn.beds.put(now);
-  await expect.poll(() => bed(id)?.sliceError).toBe("A file of it is gone");
+  await expect.poll(() => bed(id)?.sliceError).toContain("damaged or gone");
 });
