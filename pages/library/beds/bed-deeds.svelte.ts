@@ -2,6 +2,7 @@ import { beingQueued } from "../../beds/being-queued";
 import { track } from "../../data/analytics.svelte";
 import { plural, sentence } from "../../data/formats";
 import { router } from "../../data/router.svelte";
+import { UnderWay } from "../../data/under-way";
 import { holdWork } from "../../data/unsaved-work";
 import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
@@ -24,6 +25,9 @@ class Import {
   file = $state("");
 }
 const underWay = new Import();
+
+/** The places where a folder is being made. */
+const foldersMade = new UnderWay();
 
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
@@ -110,12 +114,15 @@ export class BedDeeds {
   }
 
   async newFolder(parent: string, name: string): Promise<string | undefined> {
+    // It is listed late, and another one would get the same name.
+    if (foldersMade.has(parent)) return undefined;
     let made = "";
-    const done = await this.#act(async () => {
+    const make = async () => {
       const { folder } = await folders.createFolder({ name, parentId: folderOf(parent) });
       made = folderItem(folder?.id ?? "");
       this.#list.welcome(made);
-    });
+    };
+    const done = await foldersMade.run([parent], () => this.#act(make));
     return done ? made : undefined;
   }
 

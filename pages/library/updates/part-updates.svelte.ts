@@ -1,11 +1,15 @@
 import { untrack } from "svelte";
 import type { Entry, PartBed, UpdatePartResponse } from "../../../protocol";
+import { UnderWay } from "../../data/under-way";
 import { Command } from "../../kit/command.svelte";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { toldElsewhere } from "../../kit/told-elsewhere";
 import { library } from "../../server/transport";
 import { type Outcome, outcomeOf } from "./outcome";
 import { needsCheck } from "./update-words";
+
+/** The parts being brought in as they now are, by their ids. */
+const updating = new UnderWay();
 
 const asking = () => new Command("Onshape could not be asked");
 
@@ -25,8 +29,6 @@ export class PartUpdates {
 
   /** One for each part that is opened: a late answer says nothing of the next. */
   checking = $state.raw(asking());
-  /** The part as it now is, is being brought in. */
-  getting = $state(false);
   /** The beds to choose from, while they are asked about. */
   beds = $state.raw<PartBed[]>([]);
   /** What is to be looked at after the last update. */
@@ -44,6 +46,11 @@ export class PartUpdates {
     $effect(() => () => {
       this.#left = true;
     });
+  }
+
+  /** The part as it now is, is being brought in, perhaps since an earlier visit. */
+  get getting(): boolean {
+    return updating.has(this.entry.id);
   }
 
   #isShown(id: string): boolean {
@@ -78,24 +85,23 @@ export class PartUpdates {
   /** Brings in the part as it now is, once it is known which of the beds that hold it take it. */
   async get(): Promise<void> {
     if (this.getting) return;
-    this.getting = true;
-    try {
-      await this.#get();
-    } finally {
-      this.getting = false;
-    }
-  }
-
-  async #get(): Promise<void> {
     this.outcome = undefined;
     const { id } = this.entry;
-    const { beds } = await library.listPartBeds({ entryId: id });
+    const { beds } = await updating.run([id], () => library.listPartBeds({ entryId: id }));
     if (!this.#isShown(id)) return;
     if (beds.length > 0) this.beds = beds;
-    else this.done(await toldElsewhere(() => library.updatePart({ entryId: id, bedIds: [] })), id);
+    else await toldElsewhere(() => this.update([]));
   }
 
-  done(answer: UpdatePartResponse, id: string): void {
+  /** Onshape may take long: what comes of it is told wherever the person is by then. */
+  async update(bedIds: string[]): Promise<void> {
+    const { id } = this.entry;
+    await updating.run([id], async () =>
+      this.#done(await library.updatePart({ entryId: id, bedIds }), id),
+    );
+  }
+
+  #done(answer: UpdatePartResponse, id: string): void {
     const outcome = outcomeOf(answer);
     toast({ text: outcome.summary });
     if (!this.#isShown(id)) return;
