@@ -87,6 +87,7 @@ async function decide(leaving: Leaving, lost: typeof unsavedWork, box: AbortCont
   }, LOOK_EVERY_MS);
   const { response } = await dialog.showMessageBox(window, {
     type: "warning",
+    title: "quarn",
     message,
     detail: `${why}, if ${as} until then.`,
     buttons,

@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { extname, join } from "node:path";
 import { type BrowserWindow, dialog, Menu } from "electron";
 import { PART_EXTENSIONS } from "../bridge/file-names";
 import type { MenuItem } from "../bridge/records";
@@ -7,8 +8,10 @@ import { pageWindow } from "./page-windows";
 import { usualFolder } from "./usual-folder";
 
 /** Over the main window, as the tray panel goes when it loses the focus. */
-function openDialog(options: Electron.OpenDialogOptions) {
+function openDialog(asked: Electron.OpenDialogOptions & { message: string }) {
   const window = pageWindow("window");
+  // Only a Mac shows the message.
+  const options = { ...asked, title: asked.message };
   return window ? dialog.showOpenDialog(window, options) : dialog.showOpenDialog(options);
 }
 
@@ -41,9 +44,11 @@ export async function askWhere(
   window: BrowserWindow | undefined,
   name: string,
   filters: Electron.FileFilter[],
+  defaultPath = join(usualFolder("Downloads"), name),
 ): Promise<string> {
   const options: Electron.SaveDialogOptions = {
-    defaultPath: join(usualFolder("Downloads"), name),
+    title: `Save ${name}`,
+    defaultPath,
     filters,
     // Linux alone would save over a file without a word.
     properties: ["showOverwriteConfirmation"],
@@ -51,8 +56,16 @@ export async function askWhere(
   const { canceled, filePath } = await (window
     ? dialog.showSaveDialog(window, options)
     : dialog.showSaveDialog(options));
-  return canceled ? "" : filePath;
+  if (canceled) return "";
+  const whole = withExtension(filePath, filters[0]?.extensions[0]);
+  // The person was not asked about a file of that name.
+  const isOther = whole !== filePath && existsSync(whole);
+  return isOther ? askWhere(window, name, filters, whole) : whole;
 }
+
+/** Linux leaves a name as it was typed. What begins with a digit is no extension, as in "Rack 1.5". */
+const withExtension = (path: string, extension = "") =>
+  extension && !/^\.[a-z]/i.test(extname(path)) ? `${path}.${extension}` : path;
 
 /** Saves a table where the person says; gives the path, or an empty text when cancelled. */
 export async function saveFile(name: string, content: string): Promise<string> {

@@ -173,8 +173,8 @@ test("a stored file is saved where the person says, fetched or from the cache", 
   await cachedBlob(cube);
   await vi.waitFor(async () => expect((await blobCacheUse()).files).toBe(1));
   stored.clear();
-  desktop.chosen = file("Cube again.stl");
-  expect(await save(cube)).toEqual({ path: desktop.chosen, error: "" });
+  desktop.chosen = file("Cube again");
+  expect(await save(cube)).toEqual({ path: file("Cube again.stl"), error: "" });
   for (const name of ["Cube.stl", "Cube again.stl"])
     expect(readFileSync(file(name), "utf8")).toBe("a cube");
 });

@@ -14,6 +14,7 @@ const QUESTION = [
   "defaultId",
   "cancelId",
   "noLink",
+  "signal",
 ];
 
 /** The window a dialog belongs to may come first. */
