@@ -4,6 +4,7 @@ import { startAnalytics, track } from "./analytics";
 import { APP_ID } from "./build-settings";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
+import { followFaults, giveUp, leaveToOther } from "./faults";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endRequests } from "./forwarding/timeouts";
 import { installed, resource } from "./installation";
@@ -42,17 +43,14 @@ app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 
 if (!app.requestSingleInstanceLock({ ...launch })) {
-  app.quit();
+  leaveToOther();
 } else if (installed() && lacksX11(launch.args)) {
   // As when an image is opened by itself rather than from the menu.
   launchAgain({ ...launch, args: [ON_X11, ...launch.args] });
   app.exit();
 } else {
-  listen();
-  loadConfig();
-  startHostAhead();
-  const kept = readKept();
-  app.whenReady().then(() => start(kept));
+  followFaults();
+  openFirst().then(startOthers, giveUp);
 }
 
 function listen() {
@@ -101,10 +99,15 @@ async function readKept() {
 }
 
 /**
- * Everything starts here: first what people wait for, the window, and what its page asks at once. Whoever
- * ends the application meanwhile gets nothing more started.
+ * Starts what people wait for, the window, and what its page asks at once. Whoever ends the application
+ * meanwhile gets nothing more started.
  */
-async function start(kept: ReturnType<typeof readKept>) {
+async function openFirst() {
+  listen();
+  loadConfig();
+  startHostAhead();
+  const kept = readKept();
+  await app.whenReady();
   if (isLeaving()) return;
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
@@ -119,9 +122,11 @@ async function start(kept: ReturnType<typeof readKept>) {
   makeMenu();
   void attempt("services", startServices);
   showAtStart(isHost(config()) || isConfigured(config()) ? "/printers" : "/settings", afterUpdate);
-
   followConfig((next, previous) => void attempt("settings", () => followed(next, previous)));
-  // What the window does not need would hold it up: both are made in this one thread.
+}
+
+/** What the window does not need would hold it up: all is made in this one thread. */
+async function startOthers() {
   await windowLoaded();
   if (isLeaving()) return;
   await attempt("tray", makeTray);

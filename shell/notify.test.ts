@@ -4,8 +4,10 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test, vi } from "vitest";
 import { notify } from "./notify";
+import { surroundings } from "./surroundings";
 
 const made = vi.hoisted(() => [] as WeakRef<EventEmitter>[]);
+const said = vi.hoisted(() => [] as string[]);
 const openWindow = vi.hoisted(() => vi.fn());
 
 vi.mock("./opening", () => ({ openWindow }));
@@ -13,6 +15,10 @@ vi.mock("electron", async () => {
   const { EventEmitter } = await import("node:events");
   class Notification extends EventEmitter {
     static isSupported = () => true;
+    constructor({ title, body }: { title: string; body: string }) {
+      super();
+      said.push(title, body);
+    }
     show = () => void made.push(new WeakRef(this));
   }
   return { Notification };
@@ -35,4 +41,13 @@ test("a notice can be clicked late, and is forgotten then", async () => {
   expect(openWindow).toHaveBeenCalledWith("/notifications");
   await happens("none");
   expect(made[0]?.deref()).toBeUndefined();
+});
+
+test.each([
+  ["linux", "R&amp;D &lt;b&gt; is done"],
+  ["win32", "R&D <b> is done"],
+] as const)("names arrive as written on %s", (platform, written) => {
+  surroundings.platform = platform;
+  notify("R&D", "R&D <b> is done");
+  expect(said.slice(-2)).toEqual(["R&D", written]);
 });
