@@ -7,10 +7,9 @@ import { found } from "../refusals";
 import { forecast } from "./forecast";
 import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
-import { countLooks } from "./looks";
+import { followLooks } from "./looks";
 import { queued } from "./order";
 import { followStandings } from "./places-in-line";
-import { filesOf } from "./prints-kept";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
@@ -72,10 +71,7 @@ export const queue: Feature = {
   seed: seedPrints,
 
   start(quarn) {
-    quarn.derive("looks by month", () => {
-      filesOf(quarn).partPictures();
-      countLooks(quarn);
-    });
+    followLooks(quarn);
     followFleet(quarn);
     followStandings(quarn);
     watchPrints(quarn);

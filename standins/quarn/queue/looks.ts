@@ -55,8 +55,15 @@ export function countLook(quarn: Quarn, check: JobCheck): void {
   months.put(withLook(months.get(monthAt(Number(check.at))), check));
 }
 
-/** Counts all looks anew. */
-export function countLooks(quarn: Quarn): void {
+/** Keeps the looks counted. To read all of them takes seconds after a year, so it is seldom done. */
+export function followLooks(quarn: Quarn): void {
+  quarn.derive("looks by month", () => {
+    const hasMore = filesOf(quarn).partPictures();
+    if (hasMore || quarn.records.damage || monthsOf(quarn).size === 0) countAll(quarn);
+  });
+}
+
+function countAll(quarn: Quarn): void {
   const counted = new Map<string, Month>();
   for (const { checks } of filesOf(quarn).pictures.list())
     for (const check of checks) {

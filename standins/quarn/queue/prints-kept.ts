@@ -58,14 +58,17 @@ class PrintFiles {
     return this.pictures.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
   }
 
-  /** Earlier versions kept the pictures with the rest. */
-  partPictures(): void {
-    for (const print of this.details.list()) {
-      const { job, frames, checks } = print;
-      if (frames.length + checks.length === 0) continue;
-      this.pictures.put(create(GetJobResponseSchema, { job, frames, checks }));
+  /** Earlier versions kept the pictures with the rest; whether there were such. */
+  partPictures(): boolean {
+    const mixed = this.details.list().filter((print) => print.frames.length || print.checks.length);
+    for (const print of mixed) {
+      const seen = this.seenOf(print.job?.id ?? "");
+      const frames = [...seen.frames, ...print.frames];
+      const checks = [...seen.checks, ...print.checks];
+      this.pictures.put({ ...seen, frames, checks });
       this.details.put({ ...print, frames: [], checks: [] });
     }
+    return mixed.length > 0;
   }
 
   keepSources(jobId: string, bed: Bed): void {
