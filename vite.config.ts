@@ -2,6 +2,7 @@ import { availableParallelism } from "node:os";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
+import { notePackages } from "./tools/licenses";
 
 /** What every page starts with is fetched beside its first script, not once that has asked for it. */
 const START = /\/(load|svelte|protocol|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
@@ -26,10 +27,16 @@ const fetchStart: Plugin = {
   },
 };
 
+const packages = notePackages("pages");
+
 export default defineConfig({
   root: "pages",
   base: "./",
-  plugins: [svelte({ configFile: `${import.meta.dirname}/svelte.config.js` }), fetchStart],
+  plugins: [
+    svelte({ configFile: `${import.meta.dirname}/svelte.config.js` }),
+    fetchStart,
+    packages,
+  ],
   build: {
     outDir: "../build/pages",
     emptyOutDir: true,
@@ -55,7 +62,7 @@ export default defineConfig({
       },
     },
   },
-  worker: { format: "es" },
+  worker: { format: "es", plugins: () => [packages] },
   // Without the browser condition Svelte's server build is taken, in which effects never run.
   resolve: process.env.VITEST ? { conditions: ["browser"] } : {},
   test: {

@@ -48,6 +48,9 @@ test.runIf(process.platform === "linux")("what people install has all that it ne
   expect(fuses).toMatch(/^110001/);
   const feed = readFileSync(inBuild("resources/app-update.yml"), "utf8");
   expect(feed).toContain("url: https://updates.example\n");
+  const licenses = readFileSync(inBuild("resources/licenses.txt"), "utf8");
+  for (const name of ["three", "svelte", "@connectrpc/connect-node", "electron-updater"])
+    expect(licenses).toMatch(new RegExp(`^${name} [\\d.]+: .+\\n\\n.*(Copyright|License)`, "m"));
   const entry = readFileSync(join(folder, "out/quarn.desktop"), "utf8");
   expect(entry).toMatch(/^Exec=.* --ozone-platform=x11 %U$/m);
   expect(entry).toMatch(/^MimeType=model\/stl;.*x-scheme-handler\/quarn;$/m);

@@ -1,8 +1,9 @@
 import { resolve } from "node:path";
-import { MIME_TYPES, PART_EXTENSIONS } from "../bridge/file-names";
+import { MIME_TYPES } from "../bridge/file-names";
 import { APP_ID, type BuildSettings } from "../shell/build-settings";
 import { isNodeScript } from "../shell/server/node-script";
 import { ON_X11 } from "../shell/x11";
+import { OPENED } from "./open-with";
 import { SHAPES } from "./targets";
 
 export interface Parts {
@@ -12,6 +13,10 @@ export interface Parts {
   engine?: string;
   /** The folder with electron-updater. */
   updater: string;
+  /** The file with the licences of others' work in it. */
+  licenses: string;
+  /** The file with what Windows' installer does beside the usual. */
+  openWith: string;
   /** The folder with Electron's program; none: it is fetched. */
   electron?: string;
   out: string;
@@ -27,8 +32,8 @@ const SIMULATION = [
   })),
 ];
 
-/** What opens in the application. It offers itself, and leaves what opens such files already. */
-const FILES = [...PART_EXTENSIONS, "scad"].map((ext) => ({
+/** For a Mac: the application offers itself, and leaves what opens such files already. */
+const FILES = OPENED.map((ext) => ({
   ext,
   name: `${ext.toUpperCase()} file`,
   role: "Viewer",
@@ -36,7 +41,16 @@ const FILES = [...PART_EXTENSIONS, "scad"].map((ext) => ({
 }));
 
 /** How electron-builder makes what people install. */
-export function installerOf({ services, quarn, engine, updater, electron, out }: Parts): object {
+export function installerOf({
+  services,
+  quarn,
+  engine,
+  updater,
+  licenses,
+  openWith,
+  electron,
+  out,
+}: Parts): object {
   const ending = quarn?.endsWith(".exe") ? ".exe" : "";
   return {
     appId: APP_ID,
@@ -49,6 +63,7 @@ export function installerOf({ services, quarn, engine, updater, electron, out }:
     extraResources: [
       { from: "resources/tray", to: "tray" },
       { from: "resources/icon.png", to: "icon.png" },
+      { from: licenses, to: "licenses.txt" },
       { from: engine ?? "resources/engine/engine.wasm", to: "engine/engine.wasm" },
       ...(quarn ? [{ from: resolve(quarn), to: `bin/quarn${ending}` }] : SIMULATION),
     ],
@@ -76,7 +91,8 @@ export function installerOf({ services, quarn, engine, updater, electron, out }:
         NSLocalNetworkUsageDescription: "quarn reaches your printers and other quarns.",
       },
     },
-    win: { target: ["nsis"], fileAssociations: FILES },
+    win: { target: ["nsis"] },
+    nsis: { include: resolve(openWith) },
     linux: {
       target: ["AppImage", "deb"],
       category: "Graphics",

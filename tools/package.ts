@@ -5,6 +5,8 @@ import { parseArgs } from "node:util";
 import { USUAL } from "../shell/build-settings";
 import { install } from "./install.mjs";
 import { installerOf } from "./installer";
+import { licensesOf } from "./licenses";
+import { openWith } from "./open-with";
 import { build, program } from "./targets";
 
 /**
@@ -47,12 +49,22 @@ await build([
 const updater = "build/updater";
 await program("electron-updater", join(updater, "index.js"), ["electron"]);
 writeFileSync(join(updater, "package.json"), '{ "type": "commonjs" }\n');
+const licenses = "build/licenses.txt";
+writeFileSync(
+  licenses,
+  licensesOf([
+    ...["pages", "shell-main", "electron-updater"],
+    ...(values.quarn ? [] : ["standins-quarn-main"]),
+  ]),
+);
+const ownSteps = "build/installer.nsh";
+writeFileSync(ownSteps, openWith());
 
 const { updates, account, analytics, "analytics-key": analyticsKey, quarn, engine } = values;
 const out = resolve(values.out);
 const config = installerOf({
   services: { updates, account, analytics, analyticsKey },
-  ...{ quarn, engine, updater, out, electron: values.electron },
+  ...{ quarn, engine, updater, openWith: ownSteps, licenses, out, electron: values.electron },
 });
 
 const builder = createRequire(resolve("tools/builder/package.json"))("electron-builder") as {

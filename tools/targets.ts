@@ -16,6 +16,7 @@ import { dirname, join, resolve } from "node:path";
 import { promisify } from "node:util";
 import { type OutputOptions, rolldown } from "rolldown";
 import { fileOf } from "../engine/program";
+import { notePackages, partOf } from "./licenses";
 
 interface Target {
   /** Folders and files whose change calls for a new build. */
@@ -33,6 +34,7 @@ export const SHAPES = ["manifold-3d", "occt-import-js"];
 async function write(input: string, external: string[], output: OutputOptions): Promise<void> {
   const bundle = await rolldown({
     input,
+    plugins: [notePackages(partOf(input))],
     platform: "node",
     external: [...external, /^node:/],
     checks: { circularDependency: false },
