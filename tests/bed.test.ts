@@ -63,6 +63,8 @@ test("a part that comes while the layout engine fails is told of, and gets its p
     return bed?.items?.every(({ placement }) => placement);
   };
   await expect.poll(isPlaced).toBe(true);
+  const { calls } = await app.simulation<{ calls: [] }>({ calls: "QueueService.Enqueue" });
+  expect(calls).toHaveLength(2);
 });
 
 const quit = { do: "tray", item: "Quit quarn" };

@@ -115,6 +115,16 @@ test("an id read off a part leads to its copy, which goes onto a new bed", async
   await search.fill(uid.slice(0, 4));
   await list("Copies by their uid").getByRole("option").filter({ hasText: uid }).click();
   await heading(uid).waitFor();
+
+  // It comes as it was printed, whatever the part has become since.
+  type Part = { id: string; name: string; latest: { id: string } };
+  const { list: parts } = await app.simulation<{ list: Part[] }>({ list: "entries" });
+  const { id, latest } = parts.find(({ name }) => name.startsWith("Drawer handle")) ?? {};
+  await app.simulation({ part: id, set: { latest: { ...latest, id: "newer" } } });
   await button("Print again").click();
   await heading("Drawer handle").waitFor();
+  type Bed = { title: string; items: { revisionId: string }[] };
+  const { list: beds } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+  const made = beds.find(({ title }) => title === "Drawer handle");
+  expect(made?.items.map(({ revisionId }) => revisionId)).toEqual([latest?.id]);
 });

@@ -183,6 +183,9 @@ test("a project's plates become beds in a folder of their own, which is queued w
   await crumb("Beds").click();
   await item("Shelf").getByText("Queue 2").click();
   await item("Shelf").getByText("Later ×2").waitFor();
+  // Nor does a bed that is queued alone start by itself.
+  await item("Hooks for the hall").getByRole("button", { name: "Queue", exact: true }).click();
+  await item("Hooks for the hall").getByText("Later", { exact: true }).waitFor();
 });
 
 test("beds picked together are opened with all of their plates", async () => {

@@ -35,6 +35,16 @@ test("an order in three colours is laid out, hurried, printed, repeated and foun
     await app.window.getByLabel("Color", { exact: true }).selectOption("Its own");
     await app.window.getByRole("radio", { name: color, exact: true }).click();
   }
+  // With its maker's code no near shade is taken for it.
+  type Bed = { items?: { name: string; colorCode?: string }[] };
+  const codes = async () => {
+    const { list: beds } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+    const parts = beds
+      .flatMap(({ items = [] }) => items)
+      .filter(({ name }) => name.slice(0, -4) in order);
+    return parts.map(({ colorCode }) => colorCode);
+  };
+  await expect.poll(codes).toEqual(["10200", "10101", "10402"]);
   const plates = app.window.getByRole("tablist", { name: "The plates" }).getByRole("tab");
   for (const parts of [6, 12]) {
     await press("Control+a");

@@ -4,6 +4,7 @@ import { type Application, openApplication } from "./application";
 interface Listed {
   id: string;
   name: string;
+  plateClear?: boolean;
 }
 
 // One application for all: each test has printers of its own.
@@ -181,8 +182,19 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   await cedar.getByRole("button", { name: "Clear", exact: true }).click();
   await cedar.getByRole("button", { name: "Jam" }).waitFor({ state: "detached" });
 
+  // With such a nozzle no print starts on the plate as soon as that is clear.
+  await app.simulation({ printer: id, set: { nozzle: "0.8" } });
   await app.hold("PrinterService.SetPlateClear");
   await cedar.getByRole("button", { name: "Mark clear" }).click();
   await cedar.getByText("Clear", { exact: true }).waitFor();
   await app.release();
+
+  const isClear = async () => {
+    const { list } = await app.simulation<{ list: Listed[] }>({ list: "printers" });
+    return list.find((printer) => printer.id === id)?.plateClear ?? false;
+  };
+  await expect.poll(isClear).toBe(true);
+  await app.go(`/printers/${id}`);
+  await button("Mark not clear").click();
+  await expect.poll(isClear).toBe(false);
 });
