@@ -254,10 +254,13 @@ test("two people edit the same plates, whatever the server does", async () => {
     await pass(random(200));
   }
   server.faults.on = false;
-  for (let tries = 0; tries < 1000 && !people.every(({ document }) => document.settled); tries++)
+  const areSettled = () => people.every(({ document }) => document.settled);
+  for (let tries = 0; tries < 1000; tries++) {
+    // What is read then may still have to be laid out.
+    if (areSettled()) await reopen();
+    if (areSettled()) break;
     await pass(1000);
-  await until(read());
-  await reopen();
+  }
 
   const beds = server.quarn.beds.list();
   for (const person of people) {

@@ -13,6 +13,7 @@ import {
 } from "../../protocol";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
+import { detached } from "../server/slot.svelte";
 import { FakeBeds } from "./document/fake-beds";
 import { editorFor } from "./editors";
 import { markOnFace, placeTexts } from "./engine-calls/marks";
@@ -37,25 +38,52 @@ class FakeQueue {
   asked: string[] = [];
   /** Why nothing more is queued. */
   refusal = "";
+  /** The bed of every print that was ever queued. */
+  readonly #queued: string[] = [];
 
   constructor(...beds: string[]) {
     this.add(beds);
   }
 
   add(beds: string[], later = false): void {
-    for (const bedId of beds)
-      this.jobs.push(
-        create(JobSchema, { id: `${bedId} job`, bedId, state: JobState.QUEUED, later }),
-      );
+    for (const bedId of beds) {
+      const before = this.#queued.filter((bed) => bed === bedId).length;
+      const id = `${bedId} job${before > 0 ? ` ${before + 1}` : ""}`;
+      this.#queued.push(bedId);
+      this.#place(create(JobSchema, { id, bedId, state: JobState.QUEUED, later }));
+    }
+  }
+
+  /** Before another print, or last of its part of the queue. */
+  #place(job: Job, before = ""): void {
+    const others = this.jobs.filter(({ id }) => id !== job.id);
+    const at = others.findIndex(({ id, later }) => (before ? id === before : later && !job.later));
+    this.jobs = others.toSpliced(at < 0 ? others.length : at, 0, job);
+  }
+
+  /** The server takes the prints of a bed that is deleted with it. */
+  drop(bedId: string): Promise<void> {
+    this.jobs = this.jobs.filter((job) => job.bedId !== bedId);
+    return live.refreshQueue();
+  }
+
+  /** The beds in their order, those for later in brackets. */
+  get order(): string {
+    return this.jobs.map(({ bedId, later }) => (later ? `(${bedId})` : bedId)).join(" ");
   }
 
   routes = (router: ConnectRouter): void => {
     router.service(QueueService, {
       listQueue: () => ({ jobs: this.jobs }),
-      enqueue: ({ bedIds, later }) => {
+      enqueue: ({ bedIds, count, later }) => {
         this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
         if (this.refusal) throw new ConnectError(this.refusal, Code.FailedPrecondition);
-        this.add(bedIds, later);
+        for (const id of bedIds) this.add(Array(count).fill(id), later);
+        return {};
+      },
+      moveJob: ({ jobId, beforeJobId, later }) => {
+        const job = this.jobs.find(({ id }) => id === jobId);
+        if (job) this.#place({ ...job, later }, beforeJobId);
         return {};
       },
       cancelJob: ({ jobId }) => {
@@ -217,7 +245,7 @@ test("a plate that leaves the queue is no longer open in its view, and parts on 
   expect([editor.layouts.problem, document.itemOf("c")?.placement]).toMatchObject(["", {}]);
 });
 
-test("what an edit takes out of the queue, undo brings back to its end", async () => {
+test("what an edit takes out of the queue, undo brings back", async () => {
   const queue = new FakeQueue("A", "B");
   queue.add(["B"], true);
   const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
@@ -276,6 +304,73 @@ test("what an edit takes out of the queue, undo brings back to its end", async (
   document.undo();
   await pass(1000);
   expect(queue.asked).toEqual([]);
+});
+
+test("prints that undo brings back take the places that they had", async () => {
+  const queue = new FakeQueue("A", "B", "C", "D");
+  const { document, editor } = await open(plates("A:a0 B:b0 C:c0 D:d0"), { more: queue.routes });
+  await live.refreshQueue();
+  for (const id of ["C", "B"]) {
+    await editor.edits.deletePlate(id);
+    await document.allSaved();
+    await queue.drop(id);
+  }
+  expect(queue.order).toBe("A D");
+  await Promise.all([document.undo(), document.undo()]);
+  await document.allSaved();
+  expect(queue.order).toBe("A B C D");
+
+  // Also when one edit has emptied several plates that are arranged.
+  editor.queueView.arranging = true;
+  await editor.edits.remove(["a", "b", "c"]);
+  await document.allSaved();
+  expect(queue.order).toBe("D");
+  await document.undo();
+  await document.allSaved();
+  expect(queue.order).toBe("A B C D");
+});
+
+test.each([
+  ["one after the other", false],
+  ["before either is saved", true],
+])("a plate is queued as it was when two edits are undone %s", async (_, atOnce) => {
+  const queue = new FakeQueue("A", "A", "B");
+  const { document, editor } = await open(plates("A:a0 B:b0 c0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  await editor.edits.remove(["a"]);
+  await document.allSaved();
+  await move(editor, "c", 5, "A");
+  await document.allSaved();
+  expect(queue.order).toBe("B (A)");
+  const undone = document.undo();
+  if (!atOnce) await undone.then(() => document.allSaved());
+  await document.undo();
+  await document.allSaved();
+  expect(queue.order).toBe("A A B");
+});
+
+test.each([
+  ["comes back with it, in its place", false, "A B"],
+  ["stays away when somebody had taken it out of the queue", true, "B"],
+])("what waited of a bed that others delete %s", async (_, isTakenOut, order) => {
+  const queue = new FakeQueue("A", "B");
+  const beds = plates("A:a0", { queued: 1 });
+  const { server, document, editor } = await open(beds, { more: queue.routes });
+  await live.refreshQueue();
+  detached(() => editor.queueView.followQueue());
+  await pass();
+  // The queue tells of either before the bed does.
+  await queue.drop("A");
+  await pass();
+  if (isTakenOut) server.change("set", plates("A:a0"));
+  await document.load();
+  await pass();
+  server.change("set", []);
+  await document.load();
+  await document.undo();
+  await document.allSaved();
+  expect([written(document.plates), queue.order]).toEqual(["A:a0", order]);
 });
 
 test("an id that is taken is said where it was typed, and the part keeps its own", async () => {

@@ -33,10 +33,12 @@ export class Editor {
         this.layouts.warm();
         await this.layouts.placeLoose();
       },
-      changed: (edit) => {
-        if (edit) this.queueView.note(edit);
+      changed: (did) => {
+        if (did) this.queueView.keepNew(did);
         this.selection.forget();
       },
+      stepped: (step, did) => this.queueView.stepped(step, did),
+      bringsBack: () => this.queueView.bringBackDeleted(),
       saved: async (redone) => {
         if (redone || this.layouts.hasGrown) await this.layouts.placeMisplaced();
         await this.queueView.settleQueue();

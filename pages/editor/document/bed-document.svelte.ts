@@ -14,7 +14,11 @@ import { Versions } from "./versions.svelte";
 /** What follows on what happens to the plates. */
 interface Follows {
   /** Others are shown, if by an edit here, with what that did. */
-  changed(edit?: Change): void;
+  changed(did?: Change): void;
+  /** That was done by a step, or by taking it back or doing it again. */
+  stepped(step: Step, did: Change): void;
+  /** Undo is about to bring back what others have deleted. */
+  bringsBack(): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
   /** The server has what is shown; `redone` when some of it was done again on what others changed. */
@@ -129,9 +133,8 @@ export class BedDocument {
     return this.#inTurn(async () => {
       const edit = await this.#edit(what, run);
       if (!edit) return;
-      const step: Step = { did: edit.did };
+      const step = this.#step(edit.did);
       this.#edited = true;
-      this.#steps.add(step);
       edit.overtaken = overtaken;
       edit.redone = (did) => {
         step.did = did;
@@ -141,6 +144,13 @@ export class BedDocument {
         return "";
       };
     });
+  }
+
+  #step(did: Change): Step {
+    const step = { did, lost: [] };
+    this.#steps.add(step);
+    this.#follows.stepped(step, did);
+    return step;
   }
 
   /** An edit that no person asked for: undo passes it by. */
@@ -186,6 +196,7 @@ export class BedDocument {
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
       this.#edited = true;
+      this.#follows.stepped(next.step, edit.did);
       edit.refused = () =>
         this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
       void shown(from === "past" ? "undo" : "redo", began);
@@ -194,14 +205,14 @@ export class BedDocument {
   }
 
   async #undoVersion(): Promise<void> {
-    if (this.#isTaken) {
-      // The last one known before may be older than what was deleted.
-      await this.#versions.read();
-      if (this.#back > 0) await this.#restore(this.#back);
-      return;
-    }
+    const isTaken = this.#isTaken;
+    // The last one known before may be older than what was deleted.
+    if (isTaken) await this.#versions.read();
     // The undo before this one may have gone back a version meanwhile: that is a step by now.
-    if (!(await this.#travel("past")) && this.#back > 0) await this.goBack(this.#back);
+    else if (await this.#travel("past")) return;
+    if (this.#back === 0) return;
+    this.#follows.bringsBack();
+    await (isTaken ? this.#restore(this.#back) : this.goBack(this.#back));
   }
 
   // Saving
@@ -305,7 +316,7 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#restore(number, (did) => this.#steps.add({ did }));
+    return this.#restore(number, (did) => this.#step(did));
   }
 
   async #restore(number: number, restored = (_: Change) => {}): Promise<void> {

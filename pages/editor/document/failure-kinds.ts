@@ -16,6 +16,9 @@ const FAULTS = [Code.Internal, Code.DataLoss, Code.ResourceExhausted, Code.Unaut
 export const isFault = (failure: unknown): boolean =>
   FAULTS.includes(ConnectError.from(failure).code);
 
+/** The server does not do it, and would not if it were asked again. */
+export const isRefusal = (failure: unknown): boolean => !isUnheard(failure) && !isFault(failure);
+
 /** Others changed the plates or their folder since they were read. */
 export function isConflict(failure: unknown): boolean {
   const { code, message } = ConnectError.from(failure);

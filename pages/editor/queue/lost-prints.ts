@@ -1,96 +1,69 @@
-import { type Bed, type Job, JobState } from "../../../protocol";
-import type { Change } from "../document/change";
+import { grouped } from "../../../engine/grouped";
+import { type Job, JobState } from "../../../protocol";
+import { live } from "../../server/live.svelte";
+import { queue as service } from "../../server/transport";
+import { isRefusal } from "../document/failure-kinds";
 
-/** Prints of a bed in one part of the queue. */
+/** A print that left the queue with its plate, or with the parts on it. */
 export interface LostPrint {
-  bedId: string;
-  later: boolean;
-  count: number;
+  job: Job;
+  /** What stood behind it in its part of the queue. */
+  behind: readonly Job[];
 }
 
-/** What waits of a bed, with the parts that lie on it. */
-interface Waiting {
-  parts: string;
-  prints: LostPrint[];
-  /** The bed as the list of all told of it then, perhaps from before these prints were queued. */
-  told?: Bed;
+/** What waits of these plates, in the queue's order. */
+export function waitingOf(plates: readonly string[], queue: readonly Job[]): LostPrint[] {
+  return queue.flatMap((job, i) => {
+    if (job.state !== JobState.QUEUED || !plates.includes(job.bedId)) return [];
+    return { job, behind: queue.slice(i + 1).filter(({ later }) => later === job.later) };
+  });
 }
 
-/** The prints that waited for plates which were taken away or emptied, should they come back. */
-export class LostPrints {
-  /** By bed: what waits now. */
-  readonly #waiting = new Map<string, Waiting>();
-  readonly #lost = new Map<string, Waiting>();
-  #back = new Set<string>();
-
-  /**
-   * Notes what waits now; `told` gives a bed as the list of all tells of it. When others delete a bed,
-   * the queue may have lost its prints before anybody knows.
-   */
-  see(plates: readonly Bed[], queue: readonly Job[], told: (bedId: string) => Bed | undefined) {
-    const there = new Set(plates.map(({ id }) => id));
-    for (const [id, waiting] of this.#waiting) {
-      if (there.has(id)) continue;
-      this.#lost.set(id, waiting);
-      this.#waiting.delete(id);
-    }
-    for (const plate of plates) {
-      const prints = printsOf(plate.id, queue);
-      const bed = told(plate.id);
-      const before = this.#waiting.get(plate.id);
-      if (prints.length > 0)
-        this.#waiting.set(plate.id, { parts: partsOn(plate), prints, told: bed });
-      else if (before && bed?.queued === 0 && bed !== before.told) this.#waiting.delete(plate.id);
-    }
+/**
+ * Queues lost prints once more, where they stood. With `alone`, what waits of their plates by now
+ * makes room for them; else they stay away where something does.
+ */
+export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
+  await live.refreshQueue();
+  const ids = new Set(prints.map(({ job }) => job.id));
+  const plates = prints.map(({ job }) => job.bedId);
+  const there = waitingOf(plates, live.queue).map(({ job }) => job);
+  // They may be wanted back before the server knew that they were to go.
+  const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
+  const lost = prints.filter(({ job }) => !stay.includes(job.bedId));
+  for (const { id, bedId } of there)
+    if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
+  for (const alike of grouped(lost, ({ job }) => `${job.later} ${job.bedId}`).values()) {
+    const [{ job }] = alike as [LostPrint];
+    await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
   }
-
-  /** What waits is no longer followed. */
-  unsee(): void {
-    this.#waiting.clear();
-  }
-
-  /** Notes what an edit takes away and brings back. */
-  note({ before, after }: Change, queue: readonly Job[]): void {
-    const [was, is] = [before, after].map(
-      (plates) => new Map(plates.map((plate) => [plate.id, partsOn(plate)])),
-    ) as [Map<string, string>, Map<string, string>];
-    for (const [id, parts] of was) {
-      if (!parts || is.get(id)) continue;
-      const isComingBack = this.#back.delete(id);
-      const prints = printsOf(id, queue);
-      if (prints.length > 0) this.#lost.set(id, { parts, prints });
-      else if (!isComingBack) this.#lost.delete(id);
-      this.#waiting.delete(id);
-    }
-    // With other parts on, nobody has said that it is to be printed.
-    for (const [id, parts] of is)
-      if (parts && !was.get(id) && this.#lost.get(id)?.parts === parts) this.#back.add(id);
-  }
-
-  /** The prints to queue again, of plates that are back as they were. */
-  back(plates: readonly Bed[]): LostPrint[] {
-    return plates.flatMap(({ id }) => (this.#back.has(id) && this.#lost.get(id)?.prints) || []);
-  }
-
-  /** They are in the queue. */
-  forget(prints: readonly LostPrint[]): void {
-    for (const { bedId } of prints) {
-      this.#lost.delete(bedId);
-      this.#back.delete(bedId);
-    }
+  await live.refreshQueue();
+  for (const move of movesBack(lost, live.queue)) {
+    await service.moveJob(move).catch((failure) => {
+      // A printer may have taken it at once.
+      if (!isRefusal(failure)) throw failure;
+    });
   }
 }
 
-const partsOn = ({ items }: Bed) =>
-  items
-    .map(({ id }) => id)
-    .sort()
-    .join();
-
-function printsOf(bedId: string, queue: readonly Job[]): LostPrint[] {
-  const waiting = queue.filter((job) => job.bedId === bedId && job.state === JobState.QUEUED);
-  return [false, true].flatMap((later) => {
-    const count = waiting.filter((job) => job.later === later).length;
-    return count > 0 ? [{ bedId, later, count }] : [];
+/** The moves that give lost prints their places, now that they are queued again. */
+function movesBack(lost: readonly LostPrint[], queue: readonly Job[]) {
+  const plates = new Set(lost.map(({ job }) => job.bedId));
+  const waiting = queue.filter(({ state }) => state === JobState.QUEUED);
+  const coming = waiting.filter(({ bedId }) => plates.has(bedId));
+  const placed = waiting.filter(({ bedId }) => !plates.has(bedId));
+  // The last goes first: others may have to stand before it.
+  return lost.toReversed().flatMap(({ job, behind }) => {
+    const isLike = (one: Job) => (other: Job) =>
+      other.bedId === one.bedId && other.later === one.later;
+    const at = coming.findLastIndex(isLike(job));
+    const [now] = at < 0 ? [] : coming.splice(at, 1);
+    if (!now) return [];
+    // What stood behind it may itself have been queued again since.
+    const next = behind
+      .map((one) => placed.find(({ id }) => id === one.id) ?? placed.find(isLike(one)))
+      .find((one) => one !== undefined);
+    placed.unshift(now);
+    return next ? { jobId: now.id, beforeJobId: next.id, later: now.later } : [];
   });
 }

@@ -1,4 +1,3 @@
-import { grouped } from "../../../engine/grouped";
 import { type Bed, BedState, JobState } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
@@ -6,9 +5,12 @@ import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
-import { isFault, isUnheard } from "../document/failure-kinds";
-import { type LostPrint, LostPrints } from "./lost-prints";
+import { isRefusal } from "../document/failure-kinds";
+import type { Step } from "../document/undo-steps.svelte";
+import { type LostPrint, queueAgain, waitingOf } from "./lost-prints";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
+
+const idsOf = (plates: readonly Bed[]) => plates.map(({ id }) => id);
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
 export class QueueView {
@@ -17,7 +19,10 @@ export class QueueView {
   /** Plates in the view of the queue that are not in the queue. */
   fresh = $state.raw<ReadonlySet<string>>(new Set());
   readonly #document: BedDocument;
-  readonly #lost = new LostPrints();
+  /** Prints to queue again as soon as their plates are back. */
+  #coming: LostPrint[] = [];
+  /** What waits of each plate that is there, and what did of those that others have deleted. */
+  readonly #waited = new Map<string, LostPrint[]>();
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -43,14 +48,47 @@ export class QueueView {
 
   /** Remembers what waits of the plates while their page follows it, should others delete them. */
   followQueue(): void {
-    $effect(() => this.#lost.see(this.#document.plates, live.queue, (id) => live.bed(id)));
-    $effect(() => () => this.#lost.unsee());
+    $effect(() => {
+      for (const { id, queued } of this.#document.plates) {
+        const prints = waitingOf([id], live.queue);
+        if (prints.length > 0) this.#waited.set(id, prints);
+        // While others delete a plate, the queue may lose its prints before the plate itself is gone.
+        else if (queued === 0) this.#waited.delete(id);
+      }
+    });
+    $effect(() => () => this.#waited.clear());
   }
 
-  /** Notes what an edit did to the plates: those that it made stay in the view, though not queued. */
-  note(edit: Change): void {
-    this.#lost.note(edit, live.queue);
-    if (this.arranging) this.#keep(newIn(edit.before, edit.after));
+  /** Has the prints of plates that others deleted come back with them. */
+  bringBackDeleted(): void {
+    for (const [id, prints] of this.#waited) {
+      if (this.#document.holds(id)) continue;
+      this.#coming.push(...prints);
+      this.#waited.delete(id);
+    }
+  }
+
+  /** A step keeps the prints that it takes out of the queue, and gives back those that it has kept. */
+  stepped(step: Step, { before, after }: Change): void {
+    const there = new Set(idsOf(this.#printable(after)));
+    const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
+    for (const id of gone) this.#waited.delete(id);
+    // Some may be on their way back into the queue.
+    const coming = [...step.lost, ...this.#coming];
+    const kept = coming.filter(({ job }) => gone.includes(job.bedId));
+    const others = gone.filter((id) => kept.every(({ job }) => job.bedId !== id));
+    this.#coming = coming.filter((print) => !kept.includes(print));
+    step.lost = [...kept, ...waitingOf(others, live.queue)];
+  }
+
+  /** While the queue is arranged, an emptied plate loses its prints. */
+  #printable(plates: Bed[]): Bed[] {
+    return this.arranging ? plates.filter(({ items }) => items.length > 0) : plates;
+  }
+
+  /** Plates that an edit has made stay in the view, though not queued. */
+  keepNew({ before, after }: Change): void {
+    if (this.arranging) this.#keep(newIn(before, after));
   }
 
   #keep(plates: readonly Bed[]): void {
@@ -101,23 +139,21 @@ export class QueueView {
     return settled;
   }
 
-  /** Queues what waited for plates that went and are back, at the end of its part of the queue. */
+  /** Queues what waited for plates that went and are back. */
   async #queueAgain(): Promise<void> {
-    const prints = this.#lost.back(this.#document.held);
-    if (prints.length === 0) return;
-    await live.refreshQueue();
-    // The plate may be back before the server knew that it had gone.
-    const there = new Set(this.queued.map(({ bedId }) => bedId));
-    const gone = prints.filter(({ bedId }) => !there.has(bedId));
+    const held = idsOf(this.#document.held.filter(({ items }) => items.length > 0));
+    const back = this.#coming.filter(({ job }) => held.includes(job.bedId));
+    if (back.length === 0) return;
+    const forget = () => {
+      this.#coming = this.#coming.filter((print) => !back.includes(print));
+    };
     try {
-      for (const alike of grouped(gone, ({ later, count }) => `${later} ${count}`).values()) {
-        const [{ later, count }] = alike as [LostPrint];
-        await queue.enqueue({ bedIds: alike.map(({ bedId }) => bedId), later, count });
-      }
-      this.#lost.forget(prints);
+      // While the queue is arranged, other parts on them meanwhile had prints of their own.
+      await queueAgain(back, this.arranging);
+      forget();
     } catch (failure) {
       // What is refused would be at every save.
-      if (!isUnheard(failure) && !isFault(failure)) this.#lost.forget(prints);
+      if (isRefusal(failure)) forget();
       throw failure;
     } finally {
       await live.refreshQueue();
