@@ -21,9 +21,24 @@ interface Order {
 
 type Answer = { outcome: unknown } | { problem: string };
 
+/** In bytes. */
+const LARGE = 2 ** 20;
+
+/** The large files among what is told, which are handed over: to copy them would hold up everybody. */
+function largeIn(told: unknown): ArrayBuffer[] {
+  const things = Object.values(Object(told)).flatMap((it) =>
+    it instanceof Map ? [...it.values()] : it,
+  );
+  return things.flatMap((it) => {
+    if (!ArrayBuffer.isView(it) || it.byteLength < LARGE) return [];
+    const isWhole = it.byteLength === it.buffer.byteLength;
+    return isWhole && it.buffer instanceof ArrayBuffer ? it.buffer : [];
+  });
+}
+
 const done = async ({ kind, asked }: Order): Promise<unknown> => WORKS[kind](asked);
 
-/** Has the work done in a thread of its own, so that calls need not wait. */
+/** Has the work done in a thread of its own, so that calls need not wait. Its files are gone from here then. */
 export async function apart<K extends Kind>(
   kind: K,
   asked: Parameters<Works[K]>[0],
@@ -31,7 +46,8 @@ export async function apart<K extends Kind>(
   const order = { kind, asked } as Order;
   const program = ownProgram();
   if (!program) return (await done(order)) as Outcome<K>;
-  const worker = new Worker(program, { argv: [WORK], workerData: order });
+  const transferList = largeIn(asked);
+  const worker = new Worker(program, { argv: [WORK], workerData: order, transferList });
   const answer = await new Promise<Answer>((resolve, reject) => {
     worker.once("message", resolve);
     worker.once("error", reject);
@@ -47,5 +63,5 @@ export async function workForOther(): Promise<void> {
     (outcome) => ({ outcome }),
     (error: Error) => ({ problem: error.message }),
   );
-  parentPort?.postMessage(answer);
+  parentPort?.postMessage(answer, "outcome" in answer ? largeIn(answer.outcome) : []);
 }
