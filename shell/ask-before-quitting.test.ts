@@ -4,10 +4,9 @@ import type { mayQuit, reload } from "./ask-before-quitting";
 import type { noteUnsaved } from "./unsaved-work";
 
 const showMessageBox = vi.hoisted(() => vi.fn());
-const showWindow = vi.hoisted(() => vi.fn());
 const window = vi.hoisted(() => ({ isDestroyed: () => false, reload: vi.fn() }));
 vi.mock("electron", () => ({ dialog: { showMessageBox } }));
-vi.mock("./main-window", () => ({ showWindow }));
+vi.mock("./main-window", () => ({ showWindow() {} }));
 vi.mock("./page-windows", () => ({ pageWindow: () => window }));
 
 const page = window as unknown as BrowserWindow;
@@ -76,9 +75,9 @@ test("the question stands on the window, and goes with what it was about", async
   expect(window.reload).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(3100);
   expect(showMessageBox).toHaveBeenCalledTimes(2);
-  showWindow.mockClear();
   void may();
-  expect(showWindow).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(showMessageBox).toHaveBeenCalledTimes(3);
 
   note(page, "");
   await vi.advanceTimersByTimeAsync(100);

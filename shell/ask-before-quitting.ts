@@ -27,8 +27,13 @@ const WORK = {
 };
 type Leaving = keyof typeof QUESTIONS;
 
-/** What is being decided. One of another kind takes its place, and the answer to it is to stay. */
-let asked: { leaving: Leaving; answer: Promise<boolean>; box: AbortController } | undefined;
+/** What becomes of a question. It is taken back when there is nothing left to ask, or another one to. */
+type End = "stay" | "lose" | "saved" | "again" | "other";
+
+/** What is being decided, one at a time. */
+let asked: { leaving: Leaving; answer: Promise<boolean> } | undefined;
+/** Takes back what stands on the window. */
+let box: AbortController | undefined;
 let givenUp = false;
 
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
@@ -56,36 +61,40 @@ export async function leaveQuarn(): Promise<void> {
   }
 }
 
-/** Whoever asks again while the person decides is shown the question, and gets the same answer. */
+/** Whoever asks again while the person decides has the question come to the front, and gets the same answer. */
 function ask(leaving: Leaving, lost: typeof unsavedWork): Promise<boolean> {
   if (asked?.leaving === leaving) {
-    void showWindow();
+    box?.abort("again" satisfies End);
     return asked.answer;
   }
-  asked?.box.abort();
-  const box = new AbortController();
-  const answer = decide(leaving, lost, box).finally(() => {
-    if (asked?.box === box) asked = undefined;
+  box?.abort("other" satisfies End);
+  const isAsked = () => asked === mine;
+  const mine = { leaving, answer: decide(leaving, lost, isAsked) };
+  asked = mine;
+  void mine.answer.then(() => {
+    if (isAsked()) asked = undefined;
   });
-  asked = { leaving, answer, box };
-  return answer;
+  return mine.answer;
 }
 
-async function decide(leaving: Leaving, lost: typeof unsavedWork, box: AbortController) {
-  if (await saved(lost)) return !box.signal.aborted;
-  // It stands on the window, also for somebody who quits from the tray.
+async function decide(leaving: Leaving, lost: typeof unsavedWork, isAsked: () => boolean) {
+  if (await saved(lost)) return isAsked();
+  while (isAsked()) {
+    const end = await show(leaving, lost);
+    if (end !== "again") return end === "lose" || end === "saved";
+  }
+  return false;
+}
+
+/** Puts the question on the window, which may be hidden, as for somebody who quits from the tray. */
+async function show(leaving: Leaving, lost: typeof unsavedWork): Promise<End> {
+  box = new AbortController();
+  const { signal } = box;
+  const watch = clock.setInterval(() => lost() || box?.abort("saved" satisfies End), LOOK_EVERY_MS);
   await showWindow();
-  const window = pageWindow("window");
-  if (!window) return true;
   const { as, buttons } = QUESTIONS[leaving];
   const { message, why } = WORK[lost() ?? "edits"];
-  let savedMeanwhile = false;
-  const watch = clock.setInterval(() => {
-    if (lost()) return;
-    savedMeanwhile = true;
-    box.abort();
-  }, LOOK_EVERY_MS);
-  const { response } = await dialog.showMessageBox(window, {
+  const { response } = await dialog.showMessageBox(pageWindow("window") as BrowserWindow, {
     type: "warning",
     title: "quarn",
     message,
@@ -94,8 +103,10 @@ async function decide(leaving: Leaving, lost: typeof unsavedWork, box: AbortCont
     defaultId: 0,
     cancelId: 0,
     noLink: true,
-    signal: box.signal,
+    signal,
   });
   clock.clear(watch);
-  return savedMeanwhile || response === 1;
+  box = undefined;
+  if (signal.aborted) return signal.reason;
+  return response === 1 ? "lose" : "stay";
 }

@@ -30,7 +30,7 @@ interface Held {
 }
 
 const held = new WeakMap<Element, Held>();
-/** Nowhere until it first moves. */
+/** Where it was seen last; nowhere at first. */
 const pointer: Point = { x: Number.NaN, y: Number.NaN };
 /** What slid under the pointer while that lay still: nobody asks about it until the pointer moves. */
 let slidUnder: PointerEvent | undefined;
@@ -186,13 +186,21 @@ function made(tag: string, text: string): HTMLElement {
   return element;
 }
 
+/** Tells whether the pointer is elsewhere than before: a window that comes up tells of a move too. */
+function follow({ clientX, clientY }: PointerEvent): boolean {
+  const isSame = clientX === pointer.x && clientY === pointer.y;
+  pointer.x = clientX;
+  pointer.y = clientY;
+  return !isSame;
+}
+
 function entered(event: PointerEvent): void {
   // An element that went from under the pointer was never left.
   if (owner?.isConnected === false) hide();
-  const { x, y } = pointer;
-  const lies = Number.isNaN(x) || (event.clientX === x && event.clientY === y);
-  slidUnder = lies ? event : undefined;
-  if (!lies) beginIn(event);
+  const isFirst = Number.isNaN(pointer.x);
+  const hasMoved = follow(event) && !isFirst;
+  slidUnder = hasMoved ? undefined : event;
+  if (hasMoved) beginIn(event);
 }
 
 /** The innermost element with a tooltip among those that the pointer has come into. */
@@ -217,9 +225,8 @@ function focused({ target }: FocusEvent): void {
 const changes = typeof window === "undefined" ? undefined : new MutationObserver(refill);
 if (typeof window !== "undefined") {
   const early = { capture: true, passive: true };
-  const moved = ({ clientX, clientY }: PointerEvent) => {
-    pointer.x = clientX;
-    pointer.y = clientY;
+  const moved = (event: PointerEvent) => {
+    if (!follow(event)) return;
     if (slidUnder) beginIn(slidUnder);
     slidUnder = undefined;
   };
