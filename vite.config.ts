@@ -2,7 +2,6 @@ import { availableParallelism } from "node:os";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
 import type { Plugin } from "vite";
 import { defineConfig } from "vitest/config";
-import { notePackages } from "./tools/licenses";
 
 /** What every page starts with is fetched beside its first script, not once that has asked for it. */
 const START = /\/(load|svelte|protocol|page)-[^/]*\.js$|\/(page|window)-[^/]*\.css$/;
@@ -27,16 +26,10 @@ const fetchStart: Plugin = {
   },
 };
 
-const packages = notePackages("pages");
-
 export default defineConfig({
   root: "pages",
   base: "./",
-  plugins: [
-    svelte({ configFile: `${import.meta.dirname}/svelte.config.js` }),
-    fetchStart,
-    packages,
-  ],
+  plugins: [svelte({ configFile: `${import.meta.dirname}/svelte.config.js` }), fetchStart],
   build: {
     outDir: "../build/pages",
     emptyOutDir: true,
@@ -62,7 +55,7 @@ export default defineConfig({
       },
     },
   },
-  worker: { format: "es", plugins: () => [packages] },
+  worker: { format: "es" },
   // Without the browser condition Svelte's server build is taken, in which effects never run.
   resolve: process.env.VITEST ? { conditions: ["browser"] } : {},
   test: {

@@ -81,8 +81,14 @@ const TARGETS: Record<string, Target> = {
       process.env.NODE_ENV = "production";
       try {
         await renewed("build/pages", async (outDir) => {
-          const options = { outDir, emptyOutDir: true };
-          await build({ configFile: "vite.config.ts", logLevel: "error", build: options });
+          const packages = notePackages("pages");
+          await build({
+            configFile: "vite.config.ts",
+            logLevel: "error",
+            build: { outDir, emptyOutDir: true },
+            plugins: [packages],
+            worker: { plugins: () => [packages] },
+          });
         });
       } finally {
         if (NODE_ENV === undefined) delete process.env.NODE_ENV;
