@@ -1,6 +1,13 @@
 import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
-import { type Bed, type Entry, SliceState, Supports, TargetSchema } from "../../../protocol";
+import {
+  type Bed,
+  type Entry,
+  SliceSchema,
+  SliceState,
+  Supports,
+  TargetSchema,
+} from "../../../protocol";
 import { sha256 } from "../blobs";
 import { drawn } from "../drawings";
 import type { Seed } from "../feature";
@@ -59,13 +66,16 @@ export async function seedBeds(quarn: Quarn, seed: Seed): Promise<void> {
         (error) => ({ made: undefined, sliceError: sentenceOf(error) }),
       );
     });
-    const sliceState = sliceError ? SliceState.FAILED : bed.sliceState;
+    const id = randomBytes(6).toString("hex");
     quarn.change(() => {
-      quarn.beds.put({ ...bed, updatedAt: bed.createdAt, sliceState, sliceError });
-      if (!made) return;
+      const { settings, createdAt } = bed;
+      const now = quarn.beds.put({ ...bed, updatedAt: createdAt });
       const times = { createdAt: at, finishedAt: at + 9000n };
-      const id = randomBytes(6).toString("hex");
-      keepSlice(quarn, bed.id, sliceOf(id, bed, made, times), made);
+      if (made) keepSlice(quarn, bed.id, sliceOf(id, bed, made, times), made);
+      if (!sliceError) return;
+      quarn.slices.put(create(SliceSchema, { id, createdAt: at, settings }));
+      const failed = { sliceId: id, sliceState: SliceState.FAILED, stale: false };
+      quarn.beds.put({ ...now, ...failed, sliceError });
     });
   }
   if (seed === "large") seedMany(quarn, now);
