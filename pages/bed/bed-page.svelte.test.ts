@@ -3,6 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CheckPlate } from "../../engine/bed-records";
 import { BedSchema, FolderService } from "../../protocol";
 import { router } from "../data/router.svelte";
 import { FakeBeds } from "../editor/document/fake-beds";
@@ -12,10 +13,14 @@ import { live } from "../server/live.svelte";
 import { type AskedBed, BedPage } from "./bed-page.svelte";
 import { press } from "./tool-keys";
 
+const check = vi.hoisted(() => vi.fn());
+vi.mock("../editor/engine-calls/check", () => ({ check }));
+
 let end = () => {};
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal("quarn", { track: vi.fn() });
+  vi.stubGlobal("quarn", { track: vi.fn(), unsaved: vi.fn() });
+  check.mockResolvedValue({ problems: new Map() });
 });
 afterEach(() => {
   end();
@@ -165,4 +170,22 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   made.pop()?.();
   await pass();
   expect(router.path).toBe("/bed/new in ");
+});
+
+test("a part that nothing can print is told of also while its plate is not drawn", async () => {
+  const large = { reason: "is larger than the plate", needs: "file" };
+  check.mockImplementation(async (asked: CheckPlate[]) => ({
+    problems: new Map(asked.some(({ id }) => id === "B4") ? [["b", large]] : []),
+  }));
+  const { go } = open(new FakeBeds(...plates("A4:a0 B4:b0 c0")));
+  const page = await go("A4");
+  expect([...page.allProblems]).toEqual([["b", large]]);
+  const { length } = check.mock.calls;
+  await page.editor?.edits.move(new Map([["a", { bed: "A4", x: 9, y: 0, yaw: 0 }]]));
+  await pass(1000);
+  expect(check.mock.calls).toHaveLength(length);
+  // The view tells of what it draws.
+  page.openPlate("B4", false);
+  await pass(1000);
+  expect(page.allProblems.size).toBe(0);
 });

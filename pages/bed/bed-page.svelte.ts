@@ -25,6 +25,7 @@ import type { KeptBed } from "./kept-bed";
 import { NewBed } from "./new-bed.svelte";
 import type { QueueRequest } from "./queueing/queueing.svelte";
 import { readAgain } from "./read-again.svelte";
+import { UnseenPlates } from "./unseen-plates.svelte";
 
 /** What the window tells the page. */
 export interface AskedBed extends KeptBed {
@@ -52,6 +53,9 @@ export class BedPage {
   sliced = $state(false);
   /** Of the parts on the plates that are drawn. */
   problems = $state.raw<Problems>(new Map());
+  readonly #unseen = new UnseenPlates(() => (this.asked.active ? this.editor : undefined));
+  /** With those on the other plates that nothing can print. */
+  readonly allProblems: Problems = $derived(new Map([...this.#unseen.problems, ...this.problems]));
   /** Beds to add as plates are being chosen. */
   adding = $state(false);
   /** The plate that the person is asked whether to delete, by its id. */

@@ -19,6 +19,11 @@ export function slicing(bed: Bed): boolean {
   return !isEmpty(bed) && (stale || !sliceId || under);
 }
 
+/** The slicer could not slice it as it is now. */
+export function sliceFailed(bed: Bed): boolean {
+  return !isEmpty(bed) && !bed.stale && bed.sliceState === SliceState.FAILED;
+}
+
 /** How a bed stands by itself, where nothing more is known of its prints. */
 export function bedBadge(bed: Bed): Look {
   const { state, queued, stale, sliceState, sliceError } = bed;
@@ -56,8 +61,7 @@ export function bedBadge(bed: Bed): Look {
 /** Why a bed cannot be queued; empty when it can. */
 export function notReady(bed: Bed): string {
   if (isEmpty(bed)) return "it is empty";
-  // One that changed since is sliced again.
-  return bed.sliceState === SliceState.FAILED && !bed.stale ? "its slice failed" : "";
+  return sliceFailed(bed) ? "its slice failed" : "";
 }
 
 /** The filaments it is printed with, without those that are only loaded. */
