@@ -13,7 +13,9 @@ const SETTLE_MS = 1500;
 
 let app: Application;
 let folder: string;
-/** The first of each list of the simulated quarn, by its id. */
+/** A part that has changed in Onshape, on a bed. */
+const CHANGED = "Screwdriver rack";
+/** One of each list of the simulated quarn, by its id. */
 const first: Record<string, string> = {};
 
 beforeAll(async () => {
@@ -28,8 +30,9 @@ beforeAll(async () => {
     await session.send("Runtime.evaluate", { expression });
   }
   for (const name of ["beds", "entries", "jobs", "printers"]) {
-    const { list } = await app.simulation<{ list: { id: string }[] }>({ list: name });
-    first[name] = list[0]?.id ?? "";
+    type Listed = { list: { id: string; name?: string }[] };
+    const { list } = await app.simulation<Listed>({ list: name });
+    first[name] = (list.find((one) => one.name === CHANGED) ?? list[0])?.id ?? "";
   }
 });
 afterAll(async () => {
@@ -75,13 +78,15 @@ async function faults(page: Page, rules: string[] = []): Promise<string[]> {
   const { violations } = await page.evaluate((rules) => {
     const { axe } = window as unknown as { axe: Axe };
     // A row that its list cuts off would seem to have a name without its words.
-    const cut = [...document.querySelectorAll("[role=option]")].filter((row) => {
+    const cut = [...document.querySelectorAll("[role=option], [role=row]")].filter((row) => {
       const { left, bottom } = row.getBoundingClientRect();
       return !row.contains(document.elementFromPoint(left + 9, bottom - 1));
     });
-    // A tooltip is told with what it is about.
-    const only = rules.length > 0 ? { runOnly: rules } : {};
-    return axe.run({ exclude: [".tooltip", ...cut] }, { resultTypes: ["violations"], ...only });
+    const which =
+      rules.length > 0
+        ? { runOnly: rules }
+        : { rules: { "label-content-name-mismatch": { enabled: true } } };
+    return axe.run({ exclude: cut }, { resultTypes: ["violations"], ...which });
   }, rules);
   return violations.flatMap(({ id, nodes }) =>
     nodes.map(({ target, html, any }) => `${id}: ${any[0]?.message ?? ""}\n${target}\n${html}`),
@@ -94,12 +99,18 @@ const section = (name: string) => () =>
   app.window.getByRole("option", { name, exact: true }).click();
 const part = (name: string | RegExp) => app.window.getByRole("radio", { name }).first().click();
 const leave = () => app.window.keyboard.press("Escape");
+const row = (name: string) => app.window.getByRole("option").filter({ hasText: name }).click();
 
 /** Each page, and what opens on it. */
 const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() => unknown)?]> = {
   printers: [() => "/printers"],
   "the printers' gauges": [() => "/printers", () => press(/printers printing/), leave],
   "adding a printer": [() => "/printers?add=1", undefined, leave],
+  "the code of a printer that was found": [
+    () => "/printers?add=1",
+    () => row("LAN Only off"),
+    () => app.window.getByRole("dialog").getByRole("button", { name: "Close" }).click(),
+  ],
   "adding a build plate": [() => "/printers", () => press("Add a build plate"), leave],
   "a printer": [() => `/printers/${first.printers}`],
   "a printer's log": [() => `/printers/${first.printers}`, () => part("Log")],
@@ -115,8 +126,29 @@ const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() =>
     },
     leave,
   ],
+  "a bed's menu, and a tooltip": [
+    () => "/library/beds",
+    async () => {
+      await press("More ways to queue");
+      await app.window.getByRole("menuitem", { name: "Queue ready" }).hover();
+      await app.window.locator(".tooltip").waitFor();
+    },
+    leave,
+  ],
   parts: [() => "/library/parts"],
+  "parts in Onshape": [
+    () => "/library/parts",
+    async () => {
+      await app.simulation({ onshape: { connected: true, signedIn: true } });
+      await part("Onshape");
+      await app.window.getByRole("searchbox", { name: /^Search documents/ }).fill("slider");
+      await row("Camera slider drive");
+      await row("Gears");
+      await app.window.getByRole("row").filter({ hasText: "Gear 24 teeth" }).waitFor();
+    },
+  ],
   "a part": [() => `/library/parts/${first.entries}`],
+  "a part's beds": [() => `/library/parts/${first.entries}`, () => press("Update to V2"), leave],
   "a bed": [() => `/bed/${first.beds}`],
   "what can be done with a bed": [() => `/bed/${first.beds}`, () => press("More"), leave],
   "a bed's filaments": [() => `/bed/${first.beds}`, () => press(/^Filament/), leave],

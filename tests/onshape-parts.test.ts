@@ -14,6 +14,7 @@ afterAll(() => app.close());
 
 const pane = () => page.getByRole("region", { name: "Add to the library" });
 const option = (name: string) => pane().getByRole("option").filter({ hasText: name });
+const card = (name: string) => pane().getByRole("row").filter({ hasText: name });
 const reach = (signedIn: boolean) => app.simulation({ onshape: { connected: true, signedIn } });
 
 /** The links of the pictures asked for since this was last called. */
@@ -59,7 +60,7 @@ test("parts are found in Onshape, chosen and added by keys alone", async () => {
   await page.keyboard.press("Enter");
   await expect.poll(() => option("Gears").evaluate((row) => row.matches(":focus"))).toBe(true);
   await page.keyboard.press("Enter");
-  const gear = option("Gear 24 teeth");
+  const gear = card("Gear 24 teeth");
   await expect.poll(() => gear.evaluate((row) => row.matches(":focus"))).toBe(true);
   await page.keyboard.press("Space");
   await page.keyboard.press("ArrowDown");
@@ -72,11 +73,11 @@ test("parts are found in Onshape, chosen and added by keys alone", async () => {
   await reach(true);
   await pane().getByRole("button", { name: "Add to the library" }).press("Enter");
   await pane().getByText("Tick the parts to add to the library").waitFor();
-  await option("Knob").getByText("in the library").waitFor();
+  await card("Knob").getByText("in the library").waitFor();
 });
 
 test("a picture is asked for once, and one that never changes not even in the next run", async () => {
-  const picture = option("Gear 24 teeth").getByRole("img", { name: "Gear 24 teeth" });
+  const picture = card("Gear 24 teeth").getByRole("img", { name: "Gear 24 teeth" });
   const isDrawn = () => picture.evaluate((img) => img instanceof HTMLImageElement);
   await expect.poll(isDrawn).toBe(true);
   const asked = await pictures();

@@ -82,7 +82,7 @@ test("a printer that a print is being sent to says so, and is left alone", async
   await app.simulation({ job: job?.id, set: { state: "JOB_STATE_STARTING", printerId } });
   await window.getByText(`Sending ${job?.name}`).waitFor();
   expect(await clear.count()).toBe(0);
-  const left = window.getByRole("button", { name: /^A print is being sent to Cedar/ }).first();
+  const left = window.getByRole("button", { name: /: A print is being sent to Cedar/ }).first();
   expect(await left.getAttribute("aria-disabled")).toBe("true");
   await app.simulation({ job: job?.id, set: { state: "JOB_STATE_QUEUED", printerId: "" } });
   await clear.waitFor();

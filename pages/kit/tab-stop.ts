@@ -1,4 +1,5 @@
-const OPTION = '[role="option"], [role="row"][aria-selected]';
+/** A row that can be pressed. */
+export const OPTION = '[role="option"], [role="row"][aria-selected]';
 const CHOSEN = ':is([role="option"], [role="row"])[aria-selected="true"]';
 const LIST = '[role="listbox"], [role="grid"]';
 

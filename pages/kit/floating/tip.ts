@@ -19,6 +19,10 @@ interface TipWords {
 /** What a tooltip says; nothing, or no text, means no tooltip. */
 export type Tip = string | TipWords | false | null | undefined;
 
+const ID = "tooltip";
+/** Has what stands in the tooltip read out with its element, and not as a part of the page. */
+const TOLD = "aria-describedby";
+
 const TIP_DELAY = 300;
 /** Within this time after a tooltip went, the next one shows at once. */
 const TIP_CHAIN = 800;
@@ -104,6 +108,7 @@ export function hide(): void {
   clearTimeout(timer);
   if (owner) {
     for (const event of ENDS) owner.removeEventListener(event, hide);
+    if (owner.getAttribute(TOLD) === ID) owner.removeAttribute(TOLD);
     changes?.disconnect();
     owner = undefined;
   }
@@ -151,6 +156,8 @@ function fill(element: Element, words: TipWords): void {
   if (words.key) bubble.append(" ", made("span", `(${words.key})`));
   if (words.detail) bubble.append(made("p", words.detail));
   forceTheme(bubble, forcedTheme(element));
+  if (held.get(element)?.name === undefined && !element.hasAttribute(TOLD))
+    element.setAttribute(TOLD, ID);
 
   // What an element of the top layer says would else stand behind it.
   const above = element.closest("[popover]") !== null;
@@ -174,7 +181,9 @@ function fill(element: Element, words: TipWords): void {
 function makeBubble(): HTMLElement {
   const element = made("div", "");
   element.className = "tooltip";
+  element.id = ID;
   element.role = "tooltip";
+  element.ariaHidden = "true";
   element.hidden = true;
   document.body.append(element);
   return element;

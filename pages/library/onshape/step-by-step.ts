@@ -1,3 +1,5 @@
+import { OPTION } from "../../kit/tab-stop";
+
 /**
  * For a place where a press leads from one list to the next. A double click goes one step, not on to
  * what the first click brought under the pointer. Where keys lead on, the list that had the keyboard
@@ -7,7 +9,7 @@ export function stepByStep(place: HTMLElement): () => void {
   let pressed: EventTarget | null = null;
   const goOn = () => {
     const isLost = document.activeElement === document.body;
-    const row = isLost && place.querySelector<HTMLElement>("[role=option]");
+    const row = isLost && place.querySelector<HTMLElement>(OPTION);
     if (row) row.focus();
     if (row || !isLost) next.disconnect();
   };
