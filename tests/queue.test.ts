@@ -109,7 +109,10 @@ test("the timeline has a lane for each printer, and is there again after the pag
   }).toBe(true);
 });
 
-test("a print that no printer can take says so beside its controls, however narrow the window", async () => {
+test("a print that no printer can take says so beside its controls, each of which does what it says", async () => {
+  await app.desktop({ do: "set", links: { "bambu-connect": "Bambu Connect" } });
+  await app.go("/printers");
+  await app.go("/queue");
   const { list: printers } = await app.simulation<{ list: { id: string; name: string }[] }>({
     list: "printers",
   });
@@ -130,6 +133,21 @@ test("a print that no printer can take says so beside its controls, however narr
     .getByRole("button")
     .evaluateAll((buttons) => buttons.map((button) => button.getBoundingClientRect().right));
   expect(Math.max(...edges)).toBeLessThan(860 - 16);
+
+  const press = (name: string | RegExp) => rooks.getByRole("button", { name }).click();
+  await app.refuse("QueueService.HandOff", "It is being sliced anew");
+  await press("Bambu Connect…");
+  await app.window.getByText("It is being sliced anew").waitFor();
+  await press("Clear");
+  await rooks.getByRole("button", { name: "Clear" }).waitFor({ state: "detached" });
+  const isLater = async () => {
+    const shown = await order();
+    return shown.indexOf("Rooks for the big board") > shown.indexOf("Later");
+  };
+  await press(/^Move it down to Later/);
+  await soon(isLater).toBe(true);
+  await press(/^Move it up to Ready/);
+  await soon(isLater).toBe(false);
   await rooks.getByRole("button", { name: "Take it off the queue" }).click();
   await rooks.waitFor({ state: "detached" });
 });
