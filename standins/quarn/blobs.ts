@@ -181,7 +181,7 @@ export class Blobs {
     });
     if (bytes && (await sha256Unhurried(bytes)) === hash) return bytes;
     // Another folder may have it too.
-    if (await this.isWhole(hash)) return this.readWhole(hash);
+    if (await this.isWhole(hash).catch(() => false)) return this.readWhole(hash);
     throw refusal(LOST);
   }
 
@@ -189,7 +189,9 @@ export class Blobs {
   async isWhole(hash: string): Promise<boolean> {
     while (this.has(hash)) {
       const path = this.path(hash);
-      const isDamaged = await this.setAsideDamaged(path, hash);
+      const isDamaged = await this.setAsideDamaged(path, hash).catch((error) => {
+        throw unkept(error);
+      });
       // It may also just have moved.
       if (!isDamaged && existsSync(path)) return true;
     }
@@ -198,17 +200,21 @@ export class Blobs {
 
   /** Whether a file was damaged; then it is out of the way. */
   async setAsideDamaged(path: string, hash: string): Promise<boolean> {
-    // Looked at twice, since a disk may also err as it reads.
-    for (let looks = 0; looks < 2; looks++) {
-      const seen = await sha256On(path).catch((error: NodeJS.ErrnoException) => {
-        if (error.code === "ENOENT") return hash;
-        throw error;
-      });
-      if (seen === hash) return false;
-    }
     const aside = join(dirname(dirname(path)), DAMAGED, hash);
-    await mkdir(dirname(aside), { recursive: true, mode: 0o700 });
-    await rename(path, aside);
+    try {
+      if ((await sha256On(path)) === hash) return false;
+      await mkdir(dirname(aside), { recursive: true, mode: 0o700 });
+      await rename(path, aside);
+      // A disk may also err as it reads, and a whole one may have come in its place meanwhile.
+      if ((await sha256On(aside)) === hash) {
+        await rename(aside, path);
+        return false;
+      }
+    } catch (error) {
+      // It has just moved, or was set aside by others.
+      if ((error as NodeJS.ErrnoException).code === "ENOENT") return false;
+      throw error;
+    }
     this.keeper?.lost(hash, aside);
     return true;
   }

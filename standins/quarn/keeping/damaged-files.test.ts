@@ -64,4 +64,12 @@ test("nothing is sliced from a damaged shape, which is told, and read again from
   await isIn(other, SliceState.READY);
   expect(latest()?.deriveState).toBe(DeriveState.DONE);
   expect(notice()?.state).toBe("withdrawn");
+
+  // Whoever comes first, the whole one stays.
+  const whole = await quarn.blobs.readWhole(shape ?? "");
+  damage(quarn, shape);
+  const read = () => quarn.blobs.readWhole(shape ?? "");
+  const put = () => quarn.blobs.put(whole);
+  await Promise.allSettled([read(), put(), read(), put(), read()]);
+  expect(await read()).toEqual(whole);
 });

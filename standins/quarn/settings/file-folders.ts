@@ -47,7 +47,7 @@ export function isWithin(folder: string, place: string): boolean {
 const OWNER = "owner.json";
 
 export function claim(place: string, id: string): void {
-  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600 });
+  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600, flush: true });
 }
 
 export function ownerOf(place: string): { id?: unknown; place?: unknown } {
