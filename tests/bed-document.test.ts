@@ -254,13 +254,14 @@ test("two people edit the same plates, whatever the server does", async () => {
     await pass(random(200));
   }
   server.faults.on = false;
-  const areSettled = () => people.every(({ document }) => document.settled);
-  for (let tries = 0; tries < 1000; tries++) {
-    // What is read then may still have to be laid out.
-    if (areSettled()) await reopen();
-    if (areSettled()) break;
-    await pass(1000);
-  }
+  const isAtRest = async () => {
+    const versions = () => `${server.quarn.beds.list().map(({ version }) => version)}`;
+    const before = versions();
+    // What is read then may still have to be laid out, and the others read that.
+    await reopen();
+    return people.every(({ document }) => document.settled) && versions() === before;
+  };
+  for (let tries = 0; tries < 1000 && !(await isAtRest()); tries++) await pass(1000);
 
   const beds = server.quarn.beds.list();
   for (const person of people) {
