@@ -40,14 +40,11 @@ export class BedScene {
       this.#choice.restyle();
       if (problems) events.problems(problems);
     });
-    this.#choice = new Choice(this.#stage, this.#check);
-    const again = () => this.#gone || this.setPlates(this.#given);
-    this.#edits = new SceneEdits(this.#stage, this.#check, events, again);
-    this.#tools = new SceneTools(this.#stage, this.#choice, this.#edits, events, {
-      choose: (parts) => this.#choose(parts),
-      moved: () => this.#check.ask(),
-      cancelled: again,
+    this.#choice = new Choice(this.#stage, this.#check, events);
+    this.#edits = new SceneEdits(this.#stage, this.#check, events, () => {
+      if (!this.#gone) this.setPlates(this.#given);
     });
+    this.#tools = new SceneTools(this.#stage, this.#choice, this.#edits, events);
     view.after = () => this.#label();
     view.canvas.addEventListener("keydown", (event) => {
       const action = keyAction(this, event);
@@ -60,7 +57,7 @@ export class BedScene {
       this.#choice.restyle();
       // What is said of a part without its mesh may be over.
       this.#check.forget();
-      this.#check.ask();
+      this.#check.renew();
       view.shown();
       this.#tellDrawn();
     };
@@ -80,7 +77,7 @@ export class BedScene {
     this.#given = specs.length > 0 ? specs : emptied();
     const stays = (part: string) => this.#tools.pointer.holds(part) || this.#edits.isAhead(part);
     this.#camera.through(() => this.#stage.setPlates(this.#given, stays));
-    this.#check.ask();
+    this.#check.renew();
     this.#check.showTowers();
     this.#choice.restyle();
     this.#tools.tidy();
@@ -143,7 +140,7 @@ export class BedScene {
   }
 
   chooseAll(): void {
-    this.#choose([...this.#stage.parts.keys()]);
+    this.#choice.choose([...this.#stage.parts.keys()]);
   }
 
   remove(): void {
@@ -159,7 +156,7 @@ export class BedScene {
     const { pointer, marks, mode } = this.#tools;
     if (pointer.cancel()) return;
     if (marks.edited) marks.edit(undefined, true);
-    else if (mode === "move") this.#choose([]);
+    else if (mode === "move") this.#choice.choose([]);
     else this.#events.escape();
   }
 
@@ -169,11 +166,6 @@ export class BedScene {
     this.#tools.dispose();
     this.#stage.dispose();
     this.#view.dispose();
-  }
-
-  #choose(parts: string[]): void {
-    this.#choice.set(parts);
-    this.#events.select(parts);
   }
 
   #label(): void {

@@ -1,18 +1,21 @@
 import type { PartView } from "./part-view";
 import type { PlatesCheck } from "./plates-check";
+import type { BedSceneEvents } from "./records";
 import type { Stage } from "./stage";
 
 /** Which parts are chosen and which one is under the pointer, and how all of them look for it. */
 export class Choice {
   readonly #stage: Stage;
   readonly #check: PlatesCheck;
+  readonly #events: BedSceneEvents;
   /** Drawn or not yet. */
   #wanted: readonly string[] = [];
   #hovered: PartView | undefined;
 
-  constructor(stage: Stage, check: PlatesCheck) {
+  constructor(stage: Stage, check: PlatesCheck, events: BedSceneEvents) {
     this.#stage = stage;
     this.#check = check;
+    this.#events = events;
   }
 
   get parts(): string[] {
@@ -23,9 +26,16 @@ export class Choice {
     return this.#wanted.flatMap((id) => this.#stage.parts.get(id) ?? []);
   }
 
+  /** As the page has it. */
   set(parts: readonly string[]): void {
     this.#wanted = parts;
     this.restyle();
+  }
+
+  /** As the person chooses them here. */
+  choose(parts: string[]): void {
+    this.set(parts);
+    this.#events.select(parts);
   }
 
   hover(view: PartView | undefined): void {

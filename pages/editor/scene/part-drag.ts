@@ -1,25 +1,20 @@
 import { Box3, Plane, Vector3 } from "three";
 import { round, UP } from "../../../geometry/turns";
 import type { PartView } from "./part-view";
+import { placeOf } from "./placing";
 import type { Press } from "./pointer";
+import type { SceneEdits } from "./scene-edits";
 import type { Hit, Stage } from "./stage";
 
 /** So far beside the plates a part can be dragged, in mm: towards the horizon, a pixel is miles. */
 const BESIDE = 100;
 
-interface DragEvents {
-  moved: () => void;
-  dropped: (parts: PartView[]) => void;
-  /** The parts are to go back where the page has them. */
-  cancelled: () => void;
-  clicked: () => void;
-}
-
 /** A press on a part, which takes the chosen parts with it once it is a drag. */
 export class PartDrag implements Press {
   readonly takes = true;
   readonly #stage: Stage;
-  readonly #told: DragEvents;
+  readonly #edits: SceneEdits;
+  readonly #click: () => void;
   readonly #from: Vector3;
   /** Dragged parts slide level, at the height at which they are held. */
   readonly #plane: Plane;
@@ -27,9 +22,17 @@ export class PartDrag implements Press {
   readonly #starts: Map<PartView, { x: number; y: number }>;
   #moved = false;
 
-  constructor(stage: Stage, { point }: Hit, parts: PartView[], told: DragEvents) {
+  /** `click` is done when it does not become a drag. */
+  constructor(
+    stage: Stage,
+    edits: SceneEdits,
+    { point }: Hit,
+    parts: PartView[],
+    click: () => void,
+  ) {
     this.#stage = stage;
-    this.#told = told;
+    this.#edits = edits;
+    this.#click = click;
     this.#from = point;
     this.#plane = new Plane().setFromNormalAndCoplanarPoint(UP, point);
     this.#starts = new Map(
@@ -60,11 +63,11 @@ export class PartDrag implements Press {
       if (start) this.#stage.carry(view, start.x + x, start.y + y);
     }
     this.#stage.view.draw();
-    this.#told.moved();
+    this.#edits.check.renew();
   }
 
   end(event: PointerEvent, clicked: boolean): void {
-    if (clicked) this.#told.clicked();
+    if (clicked) this.#click();
     if (!this.#moved) return;
     // Nobody sees where it would lie.
     if (!isOver(this.#stage.view.canvas, event)) {
@@ -74,13 +77,13 @@ export class PartDrag implements Press {
     this.#stage.supports.hideSlices(false);
     const parts = this.#present;
     for (const view of parts) view.stand(round(view.shape.x), round(view.shape.y));
-    this.#told.dropped(parts);
+    this.#edits.move(parts.map(placeOf));
   }
 
   cancel(): void {
     if (!this.#moved) return;
     this.#stage.supports.hideSlices(false);
-    this.#told.cancelled();
+    this.#edits.putBack();
   }
 
   /** Plates may come, and move the others, while a part is dragged. */

@@ -12,34 +12,38 @@ const LEAST_TOWER = 10;
 export class PlatesCheck {
   bad: Problems = new Map();
   readonly #stage: Stage;
-  readonly #ask: BedSceneEvents["check"];
-  /** Told of every answer; with the problems when they are others than before, or the first. */
-  readonly #told: (problems?: Problems) => void;
-  /** What it was last asked about; none once that has failed. */
-  #asked: CheckPlate[] | undefined;
+  readonly #askEngine: BedSceneEvents["check"];
+  readonly #show: (problems?: Problems) => void;
+  /** The newest that the engine was asked about; none once that has failed. */
+  #newest: CheckPlate[] | undefined;
   #towers: CheckAnswer["towers"] = new Map();
   #isFirst = true;
 
-  constructor(stage: Stage, ask: BedSceneEvents["check"], told: (problems?: Problems) => void) {
+  /** `show` is called with every answer: with the problems when they are others than before, or the first. */
+  constructor(
+    stage: Stage,
+    askEngine: BedSceneEvents["check"],
+    show: (problems?: Problems) => void,
+  ) {
     this.#stage = stage;
-    this.#ask = ask;
-    this.#told = told;
+    this.#askEngine = askEngine;
+    this.#show = show;
   }
 
   /** Asks again where anything that it goes by is different. Only the newest answer counts. */
-  async ask(): Promise<void> {
+  async renew(): Promise<void> {
     const plates = this.#plates();
-    if (same(plates, this.#asked)) return;
-    this.#asked = plates;
+    if (same(plates, this.#newest)) return;
+    this.#newest = plates;
     let answer: CheckAnswer;
     try {
-      answer = await this.#ask(plates);
+      answer = await this.#askEngine(plates);
     } catch {
       // What was last known stays.
-      if (plates === this.#asked) this.#asked = undefined;
+      if (plates === this.#newest) this.#newest = undefined;
       return;
     }
-    if (plates !== this.#asked) return;
+    if (plates !== this.#newest) return;
     const { problems, towers } = answer;
     const isNew =
       this.#isFirst ||
@@ -49,7 +53,7 @@ export class PlatesCheck {
     this.bad = problems;
     this.#towers = towers;
     this.showTowers();
-    this.#told(isNew ? problems : undefined);
+    this.#show(isNew ? problems : undefined);
   }
 
   showTowers(): void {
@@ -62,7 +66,7 @@ export class PlatesCheck {
   }
 
   forget(): void {
-    this.#asked = undefined;
+    this.#newest = undefined;
   }
 
   #plates(): CheckPlate[] {

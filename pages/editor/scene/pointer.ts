@@ -26,16 +26,16 @@ interface PointerUses {
 /** The pointer on the scene: one press at a time, and what lies under it between them. */
 export class ScenePointer {
   readonly #view: Viewer;
-  readonly #told: PointerUses;
+  readonly #uses: PointerUses;
   readonly #listening = new AbortController();
   #held: { press: Press; pointer: number; x: number; y: number; dragged: boolean } | undefined;
   /** Where it was last; nothing once it has left. */
   #last: PointerEvent | undefined;
   #hovering = 0;
 
-  constructor(view: Viewer, told: PointerUses) {
+  constructor(view: Viewer, uses: PointerUses) {
     this.#view = view;
-    this.#told = told;
+    this.#uses = uses;
     const { signal } = this.#listening;
     const on = (type: string, run: (event: PointerEvent) => void, capture = false) =>
       view.canvas.addEventListener(type, run as EventListener, { signal, capture });
@@ -67,7 +67,7 @@ export class ScenePointer {
     if (!this.#last || this.#held) return;
     this.#hovering ||= requestAnimationFrame(() => {
       this.#hovering = 0;
-      if (this.#last && !this.#held) this.#told.hover(this.#last);
+      if (this.#last && !this.#held) this.#uses.hover(this.#last);
     });
   }
 
@@ -87,7 +87,7 @@ export class ScenePointer {
     }
     if (event.button !== 0) return;
     this.#view.canvas.focus({ preventScroll: true });
-    const press = this.#told.press(event);
+    const press = this.#uses.press(event);
     if (!press) return;
     const { pointerId: pointer, clientX: x, clientY: y } = event;
     this.#held = { press, pointer, x, y, dragged: false };
@@ -137,6 +137,6 @@ export class ScenePointer {
 
   #leave(): void {
     this.#last = undefined;
-    this.#told.leave();
+    this.#uses.leave();
   }
 }

@@ -8,19 +8,19 @@ import type { Stage } from "./stage";
  * may take a while, and something else of the page may change meanwhile.
  */
 export class SceneEdits {
+  /** Has the parts stand as the page has them, which may be where they were before. */
+  readonly putBack: () => void;
+  readonly check: PlatesCheck;
   readonly #stage: Stage;
-  readonly #check: PlatesCheck;
   readonly #events: BedSceneEvents;
-  readonly #followed: () => void;
   /** By part: so many of its edits the page has not followed yet. */
   readonly #ahead = new Map<string, number>();
 
-  /** `followed`: parts are to stand as the page has them, which may be where they were before. */
-  constructor(stage: Stage, check: PlatesCheck, events: BedSceneEvents, followed: () => void) {
+  constructor(stage: Stage, check: PlatesCheck, events: BedSceneEvents, putBack: () => void) {
     this.#stage = stage;
-    this.#check = check;
+    this.check = check;
     this.#events = events;
-    this.#followed = followed;
+    this.putBack = putBack;
   }
 
   isAhead(part: string): boolean {
@@ -33,30 +33,31 @@ export class SceneEdits {
       const view = this.#stage.parts.get(id);
       if (view) this.#stage.put(view, place);
     }
-    this.#check.ask();
-    this.#tell(
+    this.check.renew();
+    this.#keep(
       places.map(({ id }) => id),
-      () => this.#events.change(places),
+      this.#events.change(places),
     );
   }
 
   paint(paint: ReadonlyMap<PartView, Paint>): void {
     if (paint.size === 0) {
-      this.#followed();
+      this.putBack();
       return;
     }
     for (const [view, lists] of paint) this.#stage.paint(view, lists);
     const parts = new Map([...paint].map(([view, lists]) => [view.id, lists]));
-    this.#tell([...parts.keys()], () => this.#events.paint(parts));
+    this.#keep([...parts.keys()], this.#events.paint(parts));
   }
 
-  async #tell(parts: string[], tell: () => unknown): Promise<void> {
+  /** Keeps parts as they are until the page has done the edit. */
+  async #keep(parts: string[], edit: unknown): Promise<void> {
     for (const id of parts) this.#count(id, 1);
     try {
-      await tell();
+      await edit;
     } finally {
       for (const id of parts) this.#count(id, -1);
-      this.#followed();
+      this.putBack();
     }
   }
 

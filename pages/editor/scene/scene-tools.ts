@@ -4,7 +4,7 @@ import type { Choice } from "./choice";
 import { FaceLight } from "./face-light";
 import { MarkTool } from "./marks/mark-tool";
 import { PartDrag } from "./part-drag";
-import { laidOnFace, placeOf } from "./placing";
+import { laidOnFace } from "./placing";
 import { type Press, ScenePointer } from "./pointer";
 import type { BedSceneEvents, Mode, Triple } from "./records";
 import type { SceneEdits } from "./scene-edits";
@@ -15,15 +15,6 @@ import { clicked, SupportAreas } from "./support-areas";
 const FACE = 0xffa21a;
 const ACCENT = 0x0a84ff;
 
-interface ToolEvents {
-  /** The person has chosen these. */
-  choose: (parts: string[]) => void;
-  /** Parts are being dragged. */
-  moved: () => void;
-  /** What was in hand goes back where the page has it. */
-  cancelled: () => void;
-}
-
 /** What the pointer does to the parts, by the tool in hand. */
 export class SceneTools {
   readonly brush: Brush;
@@ -33,24 +24,16 @@ export class SceneTools {
   readonly #choice: Choice;
   readonly #edits: SceneEdits;
   readonly #events: BedSceneEvents;
-  readonly #told: ToolEvents;
   readonly #areas: SupportAreas;
   readonly #face: FaceLight;
   #mode: Mode = "move";
   #markCursor = "";
 
-  constructor(
-    stage: Stage,
-    choice: Choice,
-    edits: SceneEdits,
-    events: BedSceneEvents,
-    told: ToolEvents,
-  ) {
+  constructor(stage: Stage, choice: Choice, edits: SceneEdits, events: BedSceneEvents) {
     this.#stage = stage;
     this.#choice = choice;
     this.#edits = edits;
     this.#events = events;
-    this.#told = told;
     this.#areas = new SupportAreas(stage, events.hint);
     this.#face = new FaceLight(stage);
     this.brush = new Brush(stage, events.hint);
@@ -123,12 +106,11 @@ export class SceneTools {
       this.#point();
       return mark;
     }
-    const { choose, cancelled, moved } = this.#told;
     if (!hit) {
       const plate = this.#stage.slotUnder(event)?.id;
       const click = () => {
         if (plate) this.#events.plate(plate);
-        if (!adds) choose([]);
+        if (!adds) this.#choice.choose([]);
       };
       // A drag from there turns the view, and leaves open what is open.
       return { takes: false, end: (_, isClick) => isClick && click() };
@@ -137,17 +119,14 @@ export class SceneTools {
     const { id, plate } = hit.view;
     this.#events.plate(plate);
     const chosen = this.#choice.parts;
-    if (!chosen.includes(id)) choose(adds ? [...chosen, id] : [id]);
+    if (!chosen.includes(id)) this.#choice.choose(adds ? [...chosen, id] : [id]);
     else if (adds) {
-      choose(chosen.filter((other) => other !== id));
+      this.#choice.choose(chosen.filter((other) => other !== id));
       return undefined;
     }
     const area = adds ? undefined : this.#areas.at(hit);
-    return new PartDrag(this.#stage, hit, this.#choice.views, {
-      moved,
-      cancelled,
-      dropped: (views) => this.#edits.move(views.map(placeOf)),
-      clicked: () => area && this.#edits.paint(new Map([[area.view, clicked(area)]])),
+    return new PartDrag(this.#stage, this.#edits, hit, this.#choice.views, () => {
+      if (area) this.#edits.paint(new Map([[area.view, clicked(area)]]));
     });
   }
 
@@ -155,16 +134,14 @@ export class SceneTools {
   #clickedMark(part: string): void {
     const plate = this.#stage.parts.get(part)?.plate;
     if (plate) this.#events.plate(plate);
-    if (!this.#choice.parts.includes(part)) this.#told.choose([part]);
+    if (!this.#choice.parts.includes(part)) this.#choice.choose([part]);
   }
 
   #paint(event: PointerEvent, tool: Tool): Press | undefined {
     const hit = this.brush.hit(event, tool);
     if (!hit) return undefined;
     this.#events.hint(undefined);
-    return new Stroke(this.#stage, this.brush, tool, event, hit, (paint) =>
-      this.#edits.paint(paint),
-    );
+    return new Stroke(this.#stage, this.#edits, this.brush, tool, event, hit);
   }
 
   #layOn({ view, triangle }: Hit): void {
@@ -176,7 +153,7 @@ export class SceneTools {
   #markOn({ view, point, triangle }: Hit): void {
     const chosen = this.#choice.parts;
     if (!view.part || triangle < 0 || (chosen.length > 0 && !chosen.includes(view.id))) return;
-    if (chosen.length === 0) this.#told.choose([view.id]);
+    if (chosen.length === 0) this.#choice.choose([view.id]);
     const normal = view.part.normals.subarray(3 * triangle, 3 * triangle + 3);
     const own = view.mesh.worldToLocal(point.clone());
     this.#events.markOn(view.id, own.toArray(), Array.from(normal) as Triple);

@@ -3,6 +3,7 @@ import { ordered, type Painting, strike, type Tool } from "./brushes";
 import type { PartView } from "./part-view";
 import type { Press } from "./pointer";
 import type { Paint } from "./records";
+import type { SceneEdits } from "./scene-edits";
 import type { Hit, Stage } from "./stage";
 
 /** Under the brush, supports are estimated again this often. */
@@ -19,25 +20,25 @@ interface Touched extends Painting {
 export class Stroke implements Press {
   readonly takes = true;
   readonly #stage: Stage;
+  readonly #edits: SceneEdits;
   readonly #brush: Brush;
   readonly #tool: Tool;
-  readonly #done: (paint: Map<PartView, Paint>) => void;
   readonly #touched = new Map<PartView, Touched>();
   #estimated = 0;
   #last: { clientX: number; clientY: number };
 
   constructor(
     stage: Stage,
+    edits: SceneEdits,
     brush: Brush,
     tool: Tool,
     event: PointerEvent,
     hit: Hit,
-    done: (paint: Map<PartView, Paint>) => void,
   ) {
     this.#stage = stage;
+    this.#edits = edits;
     this.#brush = brush;
     this.#tool = tool;
-    this.#done = done;
     this.#last = event;
     brush.clear();
     this.#dab([hit]);
@@ -76,13 +77,13 @@ export class Stroke implements Press {
       if (!same(paint.added, touched.was.added) || !same(paint.removed, touched.was.removed))
         changed.set(view, paint);
     }
-    this.#done(changed);
+    this.#edits.paint(changed);
   }
 
   cancel(): void {
     for (const [view, { was }] of this.#touched)
       if (this.#stage.parts.get(view.id) === view) this.#stage.paint(view, was);
-    this.#done(new Map());
+    this.#edits.putBack();
   }
 
   #dab(hits: Hit[]): void {

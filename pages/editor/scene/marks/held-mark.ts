@@ -40,7 +40,7 @@ export class HeldMark implements Press {
   readonly #view: PartView;
   readonly #face: Face;
   readonly #grab: FaceSpot;
-  readonly #told: HeldMarkEvents;
+  readonly #events: HeldMarkEvents;
   /** How far it has been carried. */
   #at: FaceSpot = { a: 0, b: 0 };
   #cap: number;
@@ -51,13 +51,13 @@ export class HeldMark implements Press {
     shape: MarkShape,
     kind: "move" | "scale",
     event: PointerEvent,
-    told: HeldMarkEvents,
+    events: HeldMarkEvents,
   ) {
     this.#shape = shape;
     this.#kind = kind;
     this.#stage = stage;
     this.#view = view;
-    this.#told = told;
+    this.#events = events;
     this.#cap = shape.place.capHeight;
     this.#face = faceUnder(view, shape.place);
     this.#grab = this.#spot(event) ?? this.#at;
@@ -75,9 +75,9 @@ export class HeldMark implements Press {
       const along = (spot.a * box.w + spot.b * box.h) / (box.w ** 2 + box.h ** 2);
       const { capHeight } = place;
       this.#cap = resize(this.#face, { a: 0, b: 0 }, box, capHeight, capHeight * along);
-      this.#told.sized(this.#cap);
+      this.#events.sized(this.#cap);
     }
-    this.#told.laid(...this.#lying);
+    this.#events.laid(...this.#lying);
   }
 
   end(_: PointerEvent, clicked: boolean): void {
@@ -85,12 +85,12 @@ export class HeldMark implements Press {
     const isElsewhere = this.#at.a !== 0 || this.#at.b !== 0 || this.#cap !== capHeight;
     this.#cap = hundredth(this.#cap);
     const [place, box] = this.#lying;
-    this.#told.ended(isElsewhere ? { place, box } : undefined);
-    if (clicked) this.#told.clicked();
+    this.#events.ended(isElsewhere ? { place, box } : undefined);
+    if (clicked) this.#events.clicked();
   }
 
   cancel(): void {
-    this.#told.ended(undefined);
+    this.#events.ended(undefined);
   }
 
   get #lying(): [MarkPlace, Box] {
