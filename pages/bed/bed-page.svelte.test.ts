@@ -10,7 +10,7 @@ import { FakeBeds } from "../editor/document/fake-beds";
 import { plates } from "../editor/test-editor";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
-import { type AskedBed, BedPage } from "./bed-page.svelte";
+import { BedPage, type BedRoute } from "./bed-page.svelte";
 import { press } from "./tool-keys";
 
 const check = vi.hoisted(() => vi.fn());
@@ -32,20 +32,20 @@ const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 /** The page as the window keeps it, asked for a bed by `go`. */
 function open(server: FakeBeds) {
   serve(server.routes);
-  const asked = $state<AskedBed>({ id: "", view: [], opening: 0, arranging: false, active: false });
+  const route = $state<BedRoute>({ id: "", view: [], opening: 0, arranging: false, active: false });
   let page: BedPage | undefined;
-  const go = async (id: string, opening = asked.opening + 1) => {
-    Object.assign(asked, { id, opening, active: opening > 0 });
+  const go = async (id: string, opening = route.opening + 1) => {
+    Object.assign(route, { id, opening, active: opening > 0 });
     end = page
       ? end
       : $effect.root(() => {
-          page = new BedPage(asked);
+          page = new BedPage(route);
         });
     flushSync();
     await pass(200);
     return page as BedPage;
   };
-  return { asked, go };
+  return { route, go };
 }
 
 test("a bed is read once, and again only when the server tells of a change of it", async () => {

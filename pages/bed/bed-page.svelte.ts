@@ -27,8 +27,8 @@ import type { QueueRequest } from "./queueing/queueing.svelte";
 import { readAgain } from "./read-again.svelte";
 import { UnseenPlates } from "./unseen-plates.svelte";
 
-/** What the window tells the page. */
-export interface AskedBed extends KeptBed {
+/** Where the window has led the page. */
+export interface BedRoute extends KeptBed {
   /** A route that leads to a bed is shown, with nothing in front of it. */
   active: boolean;
 }
@@ -64,14 +64,14 @@ export class BedPage {
   /** What the options are of while parts are chosen. */
   speaksFor = $state<"parts" | "plates">("parts");
 
-  readonly asked: AskedBed;
+  readonly route: BedRoute;
   readonly newBed = new NewBed();
   /** The beds being copied. */
   readonly copying = new UnderWay();
 
   /** None while a bed is being made. */
   readonly editor = $derived.by(() => {
-    const { id, view } = this.asked;
+    const { id, view } = this.route;
     return id === "new" ? undefined : editorFor(id, view);
   });
   readonly bed = $derived(this.editor?.document.bed);
@@ -90,7 +90,7 @@ export class BedPage {
   );
 
   /** The window reads it again with every change. */
-  readonly #tasks = read(() => (this.asked.active ? taskList : undefined));
+  readonly #tasks = read(() => (this.route.active ? taskList : undefined));
   /** How the plate open is being sliced. */
   readonly bar = $derived.by(() => {
     const { data, at } = this.#tasks;
@@ -98,21 +98,21 @@ export class BedPage {
   });
 
   /** To be made by a component, whose props it follows. */
-  constructor(asked: AskedBed) {
-    this.asked = asked;
+  constructor(route: BedRoute) {
+    this.route = route;
     $effect.pre(() => {
-      if (this.editor) this.editor.queueView.arranging = asked.arranging;
+      if (this.editor) this.editor.queueView.arranging = route.arranging;
     });
     $effect(() => {
       // Made ahead of any visit, the page opens nothing and makes nothing.
-      if (asked.opening === 0) return;
+      if (route.opening === 0) return;
       const { editor } = this;
-      const { id, arranging } = asked;
+      const { id, arranging } = route;
       untrack(() => (editor ? this.#open(editor, id, arranging) : this.newBed.make()));
     });
     $effect(() => {
       const { editor } = this;
-      if (!asked.active || !editor) return;
+      if (!route.active || !editor) return;
       return undoable(
         () => underSheet() || editor.document.undo().catch(refusedHere),
         () => underSheet() || editor.document.redo().catch(refusedHere),
@@ -129,7 +129,7 @@ export class BedPage {
       void this.editor?.selection.chosen;
       this.speaksFor = "parts";
     });
-    $effect(() => (asked.active ? watchClock() : undefined));
+    $effect(() => (route.active ? watchClock() : undefined));
     $effect(() => this.editor?.queueView.followQueue());
     $effect(() => {
       void this.editor?.queueView.hidden;

@@ -4,8 +4,8 @@ import type { BedPage } from "./bed-page.svelte";
 import { putOn, takeFrom, withOwnIds } from "./clipboard";
 
 /** The bed whose parts a clipboard event is about, if it is about any. */
-function meantEditor({ asked, editor, sliced }: BedPage, event: ClipboardEvent) {
-  return asked.active && !sliced && meantForPage(event) ? editor : undefined;
+function meantEditor({ route, editor, sliced }: BedPage, event: ClipboardEvent) {
+  return route.active && !sliced && meantForPage(event) ? editor : undefined;
 }
 
 /** Words are selected, and it is not the plates that the person is at. */

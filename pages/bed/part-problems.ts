@@ -29,7 +29,8 @@ export function doubtsOf(items: readonly BedItem[], problems: Problems): Doubt[]
   return [...parts].map(([line, parts]) => ({ line, parts }));
 }
 
-export const told = ({ line, parts }: Doubt): string => (parts > 1 ? `${line} × ${parts}` : line);
+export const doubtWords = ({ line, parts }: Doubt): string =>
+  parts > 1 ? `${line} × ${parts}` : line;
 
 const NEEDS = ["place", "supports", "file"] as const;
 type Needs = PartProblem["needs"];
@@ -100,7 +101,7 @@ function placeWords(items: BedItem[], problems: Problems): Words {
 }
 
 function needWords(items: BedItem[], needs: Needs, problems: Problems): Words {
-  const lines = doubtsOf(items, problems).map(told);
+  const lines = doubtsOf(items, problems).map(doubtWords);
   const help = HELP[needs][items.length > 1 ? 1 : 0];
   const [only = "", ...others] = lines;
   if (others.length === 0) return { title: only, details: [help] };

@@ -20,18 +20,18 @@ export function readAgain(given: () => BedDocument | undefined): void {
   const version = $derived(document?.bed?.version);
   $effect(() => {
     // Another one may be shown when this one's answer comes.
-    const asked = document;
-    if (!asked) return;
-    for (const id of ["", asked.id, ...plates.split(",")]) live.bedTicks.get(id);
+    const current = document;
+    if (!current) return;
+    for (const id of ["", current.id, ...plates.split(",")]) live.bedTicks.get(id);
     return untilRead(plates ? GATHER_MS : 0, async () => {
-      await asked.load();
-      return !asked.error || asked.gone;
+      await current.load();
+      return !current.error || current.gone;
     });
   });
   $effect(() => {
     void [set, version];
-    const asked = document;
-    return asked && untilRead(0, () => asked.readVersions());
+    const current = document;
+    return current && untilRead(0, () => current.readVersions());
   });
 }
 

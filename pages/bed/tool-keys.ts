@@ -45,7 +45,7 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
 
 export function keyed(page: BedPage, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey } = event;
-  if (!page.asked.active || event.defaultPrevented || !meantForPage(event)) return;
+  if (!page.route.active || event.defaultPrevented || !meantForPage(event)) return;
   const isHeld = metaKey || ctrlKey || altKey;
   // Wherever the focus is: the system would choose the words of the page.
   if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a" && !page.sliced) {

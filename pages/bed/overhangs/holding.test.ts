@@ -4,7 +4,7 @@ import { read } from "../../../geometry/part-mesh";
 import { block, stlOf } from "../../../geometry/test-stl";
 import { BedItemSchema, BedSchema, FindingCellsSchema, Supports } from "../../../protocol";
 import { patched } from "../../editor/edits/part-edits";
-import { held, type Way } from "./holding";
+import { holdUp, type Way } from "./holding";
 import { trianglesUnder } from "./triangles-under";
 
 type Part = MessageInitShape<typeof BedItemSchema>;
@@ -33,7 +33,7 @@ test("the triangles over an overhang are found on the part as it was turned and 
 const off = create(BedSchema, { settings: { supports: Supports.OFF } });
 const normal = create(BedSchema, { settings: { supports: Supports.NORMAL } });
 const hold = (item: Part, way: Way, bed = off) =>
-  patched(part(item), held(part(item), bed, [5, 3], way));
+  patched(part(item), holdUp(part(item), bed, [5, 3], way));
 
 test("an overhang is held up there alone, unless the part has supports wherever it needs them", () => {
   expect(hold({}, "normal")).toMatchObject({

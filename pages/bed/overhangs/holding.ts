@@ -30,7 +30,7 @@ export async function hold(
   const triangles = under.flat();
   if (triangles.length === 0 && way !== "none")
     throw new Error("The part has moved since it was sliced: wait until it is sliced again");
-  await edits.change([item.id], (now) => held(now, bed, triangles, way));
+  await edits.change([item.id], (now) => holdUp(now, bed, triangles, way));
   return under;
 }
 
@@ -42,7 +42,7 @@ export function wayOf(item: BedItem | undefined, triangles: readonly number[] = 
 }
 
 /** What holding up these triangles changes of a part. */
-export function held(item: BedItem, bed: Bed, triangles: readonly number[], way: Way): PartPatch {
+export function holdUp(item: BedItem, bed: Bed, triangles: readonly number[], way: Way): PartPatch {
   const added = new Set(item.supportPaint?.triangles);
   const removed = new Set(item.supportPaint?.blocked);
   for (const triangle of triangles) {

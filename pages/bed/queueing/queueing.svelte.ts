@@ -67,7 +67,7 @@ export class Queueing {
 
   /** Why parts of the plates that would be queued cannot print as they lie. */
   doubts(all: boolean, picked = this.#picked): Doubt[] {
-    return this.#doubtsOn(this.#asked(all, picked));
+    return this.#doubtsOn(this.#platesOf(all, picked));
   }
 
   #doubtsOn(plates: readonly Bed[]): Doubt[] {
@@ -75,7 +75,7 @@ export class Queueing {
     return doubtsOf(items, new Map([...this.#found, ...this.#plates.problems]));
   }
 
-  #asked(all: boolean, picked: readonly string[]): readonly Bed[] {
+  #platesOf(all: boolean, picked: readonly string[]): readonly Bed[] {
     const { bed, group } = this.#plates;
     if (all) return group;
     return picked.length > 0 ? group.filter(({ id }) => picked.includes(id)) : bed ? [bed] : [];
@@ -86,10 +86,10 @@ export class Queueing {
     // Others may be picked, or another bed opened, before these are checked and saved.
     const { onqueue } = this.#plates;
     const request = { all, picked: this.#picked, ready };
-    const asked = this.#asked(all, request.picked);
-    await this.#busily(asked, () => this.#check(asked));
+    const plates = this.#platesOf(all, request.picked);
+    await this.#busily(plates, () => this.#check(plates));
     const isSeen = this.#isSeen();
-    const now = isSeen ? this.#asked(all, request.picked) : asked;
+    const now = isSeen ? this.#platesOf(all, request.picked) : plates;
     if (this.#doubtsOn(now).length === 0) return this.#queue(now, request, onqueue);
     if (!isSeen)
       throw new Error("Some parts cannot print where they are. Open the bed and queue it again");
@@ -97,7 +97,7 @@ export class Queueing {
   }
 
   queue(request: QueueRequest): Promise<void> {
-    const plates = this.#asked(request.all, request.picked);
+    const plates = this.#platesOf(request.all, request.picked);
     return this.#queue(plates, request, this.#plates.onqueue);
   }
 

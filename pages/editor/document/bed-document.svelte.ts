@@ -33,7 +33,7 @@ export class BedDocument {
   /** A person did something here. */
   #edited = $state(false);
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
-  #asked = 0;
+  #unfinished = 0;
   #isEditing = $state(false);
   /** The undos that go back a version, each once the one before has. */
   #goingBack: Promise<unknown> = Promise.resolve();
@@ -67,8 +67,8 @@ export class BedDocument {
   }
 
   /** The plates as the server has them. */
-  get held(): Bed[] {
-    return this.#plates.held;
+  get onServer(): Bed[] {
+    return this.#plates.onServer;
   }
 
   /** The sets asked for together; none for the bed's own. */
@@ -161,11 +161,11 @@ export class BedDocument {
   }
 
   async #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    this.#isEditing = ++this.#asked > 0;
+    this.#isEditing = ++this.#unfinished > 0;
     try {
       return await this.#plates.turn(work);
     } finally {
-      this.#isEditing = --this.#asked > 0;
+      this.#isEditing = --this.#unfinished > 0;
     }
   }
 
@@ -233,7 +233,7 @@ export class BedDocument {
 
   /** The server has a plate as it is shown, though others may still be on their way. */
   hasSaved(plate: Bed): boolean {
-    return this.settled || this.held.includes(plate);
+    return this.settled || this.onServer.includes(plate);
   }
 
   /** Why the server did not keep a change. */
@@ -324,7 +324,7 @@ export class BedDocument {
     await this.allSaved();
     // Another plate may be open by now, and this one's first save may have put it into a folder.
     const groupId = this.plates.find((plate) => plate.id === id)?.groupId ?? setId;
-    const before = this.held;
+    const before = this.onServer;
     const { beds: now } = await beds.restoreBedVersion({ groupId, number });
     const others = before.filter((plate) => plate.groupId !== groupId);
     const did = { before, after: keep(before, [...others, ...now]) };

@@ -37,7 +37,7 @@ export class EditedPlates {
   /** Oldest first. */
   pending = $state.raw<PendingEdit[]>([]);
   /** As the server has them. */
-  held: Bed[];
+  onServer: Bed[];
   /** The plate open. */
   id = $state("");
   /** There is no such bed, or no longer. */
@@ -59,8 +59,8 @@ export class EditedPlates {
     this.#changed = changed;
     this.sets = new Sets(live.bed(id)?.groupId, view);
     const isHere = ({ groupId }: Bed) => this.sets.ids.includes(groupId);
-    this.held = this.sets.take(live.beds.filter(isHere));
-    this.shown = this.held;
+    this.onServer = this.sets.take(live.beds.filter(isHere));
+    this.shown = this.onServer;
     for (const plate of this.shown) this.#seen.add(plate.id);
   }
 
@@ -82,7 +82,7 @@ export class EditedPlates {
 
   /** What the server has of all this now. Edits that are not saved yet follow their plates anywhere. */
   read(): Promise<Bed[]> {
-    const edited = this.pending.length > 0 ? [...this.held, ...this.shown] : [];
+    const edited = this.pending.length > 0 ? [...this.onServer, ...this.shown] : [];
     return this.sets.read([this.id, ...edited.map(({ id }) => id)]);
   }
 
@@ -107,8 +107,8 @@ export class EditedPlates {
     // A bed by itself is followed wherever it goes; what was opened or changed together stays so.
     const isAlone = this.sets.view.length === 0 && this.pending.length === 0;
     const set = list.find(({ id }) => id === this.id)?.groupId ?? this.setId;
-    this.held = keep(this.held, this.sets.take(list, isAlone ? set : ""));
-    let plates = this.held;
+    this.onServer = keep(this.onServer, this.sets.take(list, isAlone ? set : ""));
+    let plates = this.onServer;
     let why = "";
     if (this.pending.length > 0) this.redone = true;
     for (const edit of this.pending) {
@@ -132,9 +132,9 @@ export class EditedPlates {
   /** Takes the server's answer to a batch that it has saved. */
   saved({ edits, sets, plates }: Batch, answer: Bed[]): void {
     this.forget(edits);
-    this.held = this.sets.saved(plates, sets, answer);
+    this.onServer = this.sets.saved(plates, sets, answer);
     const since = { before: plates, after: this.shown };
-    this.#show(this.sets.homed(withChange(since, this.held)));
+    this.#show(this.sets.homed(withChange(since, this.onServer)));
   }
 
   /** The edits to save next, oldest first and no more than `most`. */
@@ -142,8 +142,8 @@ export class EditedPlates {
     const edits = this.pending.slice(0, most);
     const isAll = edits.length === this.pending.length;
     const next = (plates: Bed[], { did }: PendingEdit) => withChange(did, plates);
-    const plates = isAll ? this.shown : this.sets.homed(edits.reduce(next, this.held));
-    return { edits, sets: this.sets.changed(this.held, plates), plates };
+    const plates = isAll ? this.shown : this.sets.homed(edits.reduce(next, this.onServer));
+    return { edits, sets: this.sets.changed(this.onServer, plates), plates };
   }
 
   forget(edits: readonly PendingEdit[]): void {

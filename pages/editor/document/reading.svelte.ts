@@ -30,13 +30,13 @@ export class Reading {
     const [plates, saving] = [this.#plates, this.#saving];
     while (this.#again) {
       this.#again = false;
-      const { held } = plates;
+      const { onServer } = plates;
       try {
         const list = await plates.read();
         await plates.turn(async () => {
           this.waits = !saving.settled;
           if (this.waits) return;
-          if (plates.held === held) await plates.take(list);
+          if (plates.onServer === onServer) await plates.take(list);
           // Asked before a save and answered after it, this would take the save back.
           else this.#again = true;
         });

@@ -11,7 +11,7 @@ export class Versions {
   readonly #plates: EditedPlates;
   /** The set that they are of. */
   #of = "";
-  #asked: { for: string; done: Promise<void> } | undefined;
+  #reading: { for: string; done: Promise<void> } | undefined;
 
   constructor(plates: EditedPlates) {
     this.#plates = plates;
@@ -27,12 +27,12 @@ export class Versions {
   read(): Promise<void> {
     const { setId, bed } = this.#plates;
     const at = `${setId} ${bed?.version}`;
-    if (this.#asked?.for === at) return this.#asked.done;
-    const done = this.#read(setId, () => this.#asked === asked);
-    const asked = { for: at, done };
-    this.#asked = asked;
+    if (this.#reading?.for === at) return this.#reading.done;
+    const done = this.#read(setId, () => this.#reading === reading);
+    const reading = { for: at, done };
+    this.#reading = reading;
     done.catch(() => {
-      if (this.#asked === asked) this.#asked = undefined;
+      if (this.#reading === reading) this.#reading = undefined;
     });
     return done;
   }

@@ -97,19 +97,19 @@ export function offered(
   printers: readonly Printer[],
 ): ColorOption[] {
   if (!line) return [];
-  const held = (color: string, code: string) => holders(printers, line.material, color, code);
+  const holdersOf = (color: string, code: string) => holders(printers, line.material, color, code);
   const options: ColorOption[] = line.colors.map(({ color, code, label }) => ({
     color,
     code,
     name: label,
-    printers: held(color, code),
+    printers: holdersOf(color, code),
   }));
   if (line.bambu) return options;
   for (const tray of traysOf(printers, line)) {
     const color = hexOf(tray.color);
     if (!parse(color) || options.some((option) => option.color === color)) continue;
     const name = tray.colorName || guess(color);
-    options.push({ color, code: "", name, printers: held(color, "") });
+    options.push({ color, code: "", name, printers: holdersOf(color, "") });
   }
   return options;
 }

@@ -7,14 +7,14 @@ import { run } from "./run";
 
 export type Point = { x: number; y: number; z: number };
 
-const told = (item: BedItem) => engineItem(item, meshOf(item));
+const forEngine = (item: BedItem) => engineItem(item, meshOf(item));
 
 const vector = ({ x, y, z }: Point) => ({ X: x, Y: y, Z: z });
 
 /** By part: its marks where the engine places them; none for one whose mesh is not to be had now. */
 export async function marksOf(items: BedItem[]): Promise<Map<string, ItemMark[]>> {
   const { marks = {}, unread } = await run(
-    { op: "marks", items: items.map(told) },
+    { op: "marks", items: items.map(forEngine) },
     items.map(roomOf),
     "marks",
   );
@@ -35,7 +35,7 @@ export async function markOnFace(
   const { place } = await run(
     {
       op: "markOnFace",
-      items: [told(item)],
+      items: [forEngine(item)],
       mark,
       point: vector(point),
       normal: vector(normal),
@@ -49,7 +49,7 @@ export async function markOnFace(
 /** The part's text marks, those without a place placed where they fit best. */
 export async function placeTexts(item: BedItem): Promise<TextMark[]> {
   const { textMarks = [] } = await run(
-    { op: "placeTexts", items: [told(item)] },
+    { op: "placeTexts", items: [forEngine(item)] },
     [shapeOf(item)],
     "marks",
   );

@@ -141,8 +141,8 @@ export class QueueView {
 
   /** Queues what waited for plates that went and are back. */
   async #queueAgain(): Promise<void> {
-    const held = idsOf(this.#document.held.filter(({ items }) => items.length > 0));
-    const back = this.#coming.filter(({ job }) => held.includes(job.bedId));
+    const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
+    const back = this.#coming.filter(({ job }) => filled.includes(job.bedId));
     if (back.length === 0) return;
     const forget = () => {
       this.#coming = this.#coming.filter((print) => !back.includes(print));
@@ -165,7 +165,7 @@ export class QueueView {
    * that hold parts and were never queued wait for later.
    */
   async #settleShown(): Promise<void> {
-    const shown = this.#document.held.filter(({ id }) => !this.hidden.has(id));
+    const shown = this.#document.onServer.filter(({ id }) => !this.hidden.has(id));
     const ofBed = new Map(live.queue.map((job) => [job.bedId, job]));
     const emptied = shown.filter(({ id, items }) => items.length === 0 && ofBed.has(id));
     const waiting = live.queue.filter(

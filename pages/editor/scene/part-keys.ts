@@ -10,8 +10,8 @@ interface Keyed {
 /** What a key does in the scene, if anything. */
 export function keyAction(scene: Keyed, event: KeyboardEvent): (() => void) | undefined {
   if (event.key === "Escape") return () => scene.escape();
-  const held = event.metaKey || event.ctrlKey;
-  if (held && event.key.toLowerCase() === "a") return () => scene.chooseAll();
+  const withCommand = event.metaKey || event.ctrlKey;
+  if (withCommand && event.key.toLowerCase() === "a") return () => scene.chooseAll();
   return partAction(scene, event);
 }
 
@@ -21,10 +21,11 @@ export function partAction(
   { key, metaKey, ctrlKey, shiftKey, repeat }: KeyboardEvent,
 ): (() => void) | undefined {
   if (scene.chosen.length === 0) return undefined;
-  const held = metaKey || ctrlKey;
+  const withCommand = metaKey || ctrlKey;
   const once = (run: () => void) => (repeat ? () => {} : run);
   if (key === "Backspace" || key === "Delete") return once(() => scene.remove());
-  if (held && key.toLowerCase() === "d") return once(() => scene.duplicate());
-  if (!held && key.toLowerCase() === "r") return once(() => scene.turnChosen(shiftKey ? -90 : 90));
+  if (withCommand && key.toLowerCase() === "d") return once(() => scene.duplicate());
+  if (!withCommand && key.toLowerCase() === "r")
+    return once(() => scene.turnChosen(shiftKey ? -90 : 90));
   return undefined;
 }

@@ -48,8 +48,8 @@ export function barFor(bed: Bed, tasks: readonly Task[], late: number): SliceBar
   const runs = ({ state }: Task) => state === TaskState.RUNNING;
   if (bed.stale) {
     const going = slices.find((task) => runs(task) && task.id !== bed.sliceId);
-    const held = slices.find((task) => runs(task) && task.id === bed.sliceId);
-    return { models, now: fill(going), finishing: fill(held), next: !going };
+    const finishing = slices.find((task) => runs(task) && task.id === bed.sliceId);
+    return { models, now: fill(going), finishing: fill(finishing), next: !going };
   }
   const bar = { models, finishing: undefined, next: false };
   if (slices.length > 0) return { ...bar, now: fill(slices.find(runs) ?? slices[0]) };

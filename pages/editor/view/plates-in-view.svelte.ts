@@ -29,7 +29,7 @@ import { warmParts } from "./read-ahead";
 const WHOLE_MS = 4000;
 
 /** What the view of a bed is given, and gives back. */
-export interface Asked {
+export interface ViewProps {
   readonly editor: Editor;
   mode: Mode;
   readonly overhangs: boolean;
@@ -46,12 +46,12 @@ export class PlatesInView {
   /** The brush's radius in mm. */
   brush = $state(3);
   scene = $state.raw<BedScene>();
-  readonly #asked: Asked;
+  readonly #props: ViewProps;
   /** Of the plates that are drawn. */
   #labels = $state.raw<PlateLabel[]>([]);
 
   readonly plates: Bed[] = $derived.by(() => {
-    const { document, queueView } = this.#asked.editor;
+    const { document, queueView } = this.#props.editor;
     const { arranging, shown } = queueView;
     return platesShown.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
   });
@@ -59,7 +59,7 @@ export class PlatesInView {
   readonly labels = $derived.by(() => (this.plates.length > 0 ? this.#labels : []));
   /** By plate, while supports are shown: where those are from. */
   readonly sources: ReadonlyMap<string, SupportSource> = $derived.by(() => {
-    const { editor, supports } = this.#asked;
+    const { editor, supports } = this.#props;
     const shown = supports ? this.plates : [];
     return new Map(
       shown.map((plate) => [
@@ -69,7 +69,7 @@ export class PlatesInView {
     );
   });
   readonly #specs = $derived.by(() => {
-    const { editor } = this.#asked;
+    const { editor } = this.#props;
     const numbers = new Map(editor.document.plates.map(({ id }, i) => [id, i + 1]));
     return this.plates.map((plate) => {
       const name = editor.queueView.arranging ? plate.title : `Plate ${numbers.get(plate.id)}`;
@@ -82,23 +82,23 @@ export class PlatesInView {
   readonly #items = $derived(this.plates.flatMap(({ items }) => items));
   /** The support angle of the plate open. */
   readonly angle = $derived.by(() => {
-    const { bed } = this.#asked.editor.document;
+    const { bed } = this.#props.editor.document;
     return bed ? thresholdFor(live.catalog, bed) : 30;
   });
 
   /** Called while the component is made. */
-  constructor(asked: Asked) {
-    this.#asked = asked;
+  constructor(props: ViewProps) {
+    this.#props = props;
     // Apart, so that a change of one leaves the others alone.
-    $effect(() => this.scene?.setOpen(asked.editor.document.id));
+    $effect(() => this.scene?.setOpen(props.editor.document.id));
     $effect(() => this.scene?.setPlates(this.#specs));
-    $effect(() => asked.editor.marks.placed.want(this.#items));
-    $effect(() => this.scene?.setMarks(asked.editor.marks.placed.shapes(this.#items)));
-    $effect(() => this.scene?.editMark(asked.editor.marks.placed.editing));
-    $effect(() => this.scene?.setSelection(asked.editor.selection.chosen));
-    $effect(() => this.scene?.setMode(asked.mode));
-    $effect(() => this.scene?.showOverhangs(asked.overhangs));
-    $effect(() => this.scene?.showSupports(asked.supports));
+    $effect(() => props.editor.marks.placed.want(this.#items));
+    $effect(() => this.scene?.setMarks(props.editor.marks.placed.shapes(this.#items)));
+    $effect(() => this.scene?.editMark(props.editor.marks.placed.editing));
+    $effect(() => this.scene?.setSelection(props.editor.selection.chosen));
+    $effect(() => this.scene?.setMode(props.mode));
+    $effect(() => this.scene?.showOverhangs(props.overhangs));
+    $effect(() => this.scene?.showSupports(props.supports));
     $effect(() => this.scene?.setBrush(this.brush));
     $effect(() => this.#look());
     $effect(() => {
@@ -126,7 +126,7 @@ export class PlatesInView {
 
   #look(): void {
     const { scene } = this;
-    const { look } = this.#asked.editor.selection;
+    const { look } = this.#props.editor.selection;
     if (!scene || !look) return;
     if (look.id) scene.framePlate(look.id);
     else if (this.#count > 0 && performance.now() - look.at < WHOLE_MS) scene.frame();
@@ -134,7 +134,7 @@ export class PlatesInView {
 
   async #timeLook(): Promise<void> {
     const { scene } = this;
-    const { selection } = this.#asked.editor;
+    const { selection } = this.#props.editor;
     const { look } = selection;
     if (!scene || !look || look.timed) return;
     look.timed = true;
@@ -146,7 +146,7 @@ export class PlatesInView {
   #chooseDrawn(): void {
     const [plate, ...others] = this.plates;
     if (!plate || others.length > 0) return;
-    const { selection } = this.#asked.editor;
+    const { selection } = this.#props.editor;
     const drawn = new Set(plate.items.map(({ id }) => id));
     const chosen = untrack(() => selection.chosen);
     if (!chosen.every((id) => drawn.has(id)))
@@ -154,7 +154,7 @@ export class PlatesInView {
   }
 
   #wantSlices(): void {
-    const { editor, supports } = this.#asked;
+    const { editor, supports } = this.#props;
     if (!supports) return;
     for (const plate of this.plates)
       if (sliceCurrent(plate, editor.document.hasSaved(plate)))
@@ -163,54 +163,54 @@ export class PlatesInView {
 
   /** Reads the other plates' parts before one of them is opened. */
   #warm(): void {
-    const { plates, bed } = this.#asked.editor.document;
+    const { plates, bed } = this.#props.editor.document;
     const items = [bed, ...plates].flatMap((plate) => plate?.items ?? []);
     void warmParts(items.map(({ previewSha256 }) => previewSha256));
   }
 
   #events(): BedSceneEvents {
-    const asked = this.#asked;
+    const props = this.#props;
     return {
       select: (parts) => {
-        asked.editor.selection.chosen = parts;
+        props.editor.selection.chosen = parts;
       },
-      change: (places) => followed(asked.editor.edits.move(movesOf(places))),
-      paint: (parts) => followed(asked.editor.edits.paint(parts)),
+      change: (places) => untilShown(props.editor.edits.move(movesOf(places))),
+      paint: (parts) => untilShown(props.editor.edits.paint(parts)),
       mark: async (part, id, _, place) => {
-        await followed(asked.editor.marks.markTo(part, id, place));
+        await untilShown(props.editor.marks.markTo(part, id, place));
         // One that could not be moved goes back.
-        asked.editor.marks.placed.want(this.#items);
+        props.editor.marks.placed.want(this.#items);
       },
       marking: (mark) => {
-        asked.editor.marks.placed.live = mark;
+        props.editor.marks.placed.live = mark;
       },
       editingMark: (mark) => {
-        asked.editor.marks.placed.editing = mark;
+        props.editor.marks.placed.editing = mark;
       },
       markOn: (part, point, normal) => {
-        followed(asked.editor.marks.markOnFace(part, vector(point), vector(normal)));
-        asked.mode = "move";
+        untilShown(props.editor.marks.markOnFace(part, vector(point), vector(normal)));
+        props.mode = "move";
       },
       hint: (hint) => {
         this.hint = hint;
       },
-      remove: (parts) => followed(asked.editor.edits.remove(parts)),
-      duplicate: (parts) => followed(asked.editor.incoming.duplicate(parts)),
+      remove: (parts) => untilShown(props.editor.edits.remove(parts)),
+      duplicate: (parts) => untilShown(props.editor.incoming.duplicate(parts)),
       escape: () => {
-        asked.mode = "move";
+        props.mode = "move";
       },
-      plate: (id) => asked.onplate?.(id),
+      plate: (id) => props.onplate?.(id),
       labels: (labels) => {
         this.#labels = labels;
       },
       check,
-      problems: (problems) => asked.onproblems?.(problems),
+      problems: (problems) => props.onproblems?.(problems),
     };
   }
 }
 
 /** Once the plates shown hold the edit, or the person has been told why they do not. */
-async function followed(edit: Promise<unknown>): Promise<void> {
+async function untilShown(edit: Promise<unknown>): Promise<void> {
   await edit.catch(refusedHere);
   await tick();
 }
