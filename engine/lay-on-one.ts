@@ -1,14 +1,12 @@
 import { fill, type Laid, neatly } from "./fill";
 import type { Piece } from "./pack";
 import { Plate } from "./plate";
-import type { EngineBed, Place, Rectangle } from "./records";
+import { type EngineBed, type Place, type Rectangle, TOWER_GAP } from "./records";
 import type { Stance } from "./stance";
 import { towerOn } from "./tower";
 
 /** In mm, where a plate says nothing. */
 const USUAL_GAP = 3;
-/** The least room around a prime tower, unless the person has parts stand closer. */
-const TOWER_GAP = 6;
 /** What is left free of a plate's rim where there is room to spare: the nozzle swings out a little. */
 const RIMS = [2, 1, 0];
 

@@ -3,6 +3,9 @@
  * x and y begin at its corner. What may be absent is left out, never null.
  */
 
+/** The least room around a prime tower, in mm, unless the person has parts stand closer. */
+export const TOWER_GAP = 6;
+
 export interface Vector {
   X: number;
   Y: number;

@@ -53,7 +53,7 @@ export class BedPage {
   sliced = $state(false);
   /** Of the parts on the plates that are drawn. */
   problems = $state.raw<Problems>(new Map());
-  readonly #unseen = new UnseenPlates(() => (this.asked.active ? this.editor : undefined));
+  readonly #unseen = new UnseenPlates(() => (this.route.active ? this.editor : undefined));
   /** With those on the other plates that nothing can print. */
   readonly allProblems: Problems = $derived(new Map([...this.#unseen.problems, ...this.problems]));
   /** Beds to add as plates are being chosen. */

@@ -18,7 +18,7 @@ export interface PlateShape {
   /** How high it prints; 0 when that is not known. */
   height: number;
   keepOut: Rectangle[];
-  /** Between parts. */
+  /** What is to stay free around a prime tower. */
   gap: number;
   look: BedLook | undefined;
 }

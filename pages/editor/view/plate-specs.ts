@@ -1,5 +1,6 @@
 import { Quaternion } from "three";
 import type { CheckPlate } from "../../../engine/bed-records";
+import { TOWER_GAP } from "../../../engine/records";
 import type { Bed, BedItem, Catalog } from "../../../protocol";
 import { angleIn, kindOf, thresholdFor } from "../../../rules/support-kinds";
 import { stripExt } from "../../data/names";
@@ -11,8 +12,6 @@ import type { PartShape, PlateShape, PlateSpec } from "../scene/records";
 
 /** In mm; where the printers' plate is not known. */
 const USUAL_SIDE = 256;
-/** Parts closer than this to a prime tower are told of, where the bed has no gap of its own. */
-const USUAL_GAP = 6;
 
 const specs = new WeakMap<Bed, { name: string; catalog: Catalog | undefined; spec: PlateSpec }>();
 
@@ -46,7 +45,7 @@ function shapeOf({ plate, settings }: Bed, catalog: Catalog | undefined): PlateS
     depth: plate?.depth || USUAL_SIDE,
     height: plate?.height ?? 0,
     keepOut: plate?.keepOut.map(({ x0, y0, x1, y1 }) => ({ x0, y0, x1, y1 })) ?? [],
-    gap: settings?.partGap || USUAL_GAP,
+    gap: settings?.partGap || TOWER_GAP,
     look: lookOf(model),
   };
 }
