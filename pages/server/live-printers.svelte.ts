@@ -1,5 +1,6 @@
 import type { Printer } from "../../protocol";
 import { byName } from "../data/sorting";
+import { ChangesAhead } from "./changes-ahead.svelte";
 import { keep } from "./compare";
 import { trouble } from "./freshness";
 import { printers as service } from "./transport";
@@ -11,15 +12,6 @@ const FRAME_MS = 16;
 
 const NONE = { problem: "", detail: "" };
 
-interface Change {
-  id: string;
-  apply: (printer: Printer) => Printer;
-  /** The number of the newest list asked for when the server took it; -1 until then. */
-  after: number;
-}
-
-const isTaken = ({ after }: Change) => after >= 0;
-
 const inOrder = (printers: Printer[]) =>
   printers.sort((a, b) => byName(a.name, b.name) || byName(a.id, b.id));
 
@@ -30,35 +22,24 @@ export class LivePrinters {
   known = $state(false);
   /** Why the last list could not be read, until one is. */
   trouble = $state.raw(NONE);
-  shown = $derived.by(() =>
-    this.#changes.length === 0
-      ? this.told
-      : inOrder(this.told.map((printer) => this.#changed(printer))),
-  );
+  readonly #ahead = new ChangesAhead<Printer[]>();
+  shown = $derived(this.#ahead.over(this.told));
 
-  #changes = $state.raw<Change[]>([]);
   #reports = 0;
   /** Which report of the stream was each printer's latest. */
   readonly #reportOf = new Map<string, number>();
-  /** Lists are numbered as they are asked for; a stream begins with one. */
-  #asked = 0;
+  /** The newest list that was taken; a stream begins with one. */
   #taken = 0;
   #retry: ReturnType<typeof setTimeout> | undefined;
   /** What the stream told and is not shown yet. */
   readonly #coming = new Map<string, Printer>();
   #frame: ReturnType<typeof setTimeout> | undefined;
 
-  #changed(printer: Printer): Printer {
-    return this.#changes
-      .filter(({ id }) => id === printer.id)
-      .reduce((shown, { apply }) => apply(shown), printer);
-  }
-
   /** A stream is opened; gives back what takes the printers with which it begins. */
   opened(): (printers: Iterable<Printer>) => void {
     // The rules are loaded while the server answers.
     setTimeout(byName, 0, "", "");
-    const list = ++this.#asked;
+    const list = this.#ahead.beginRead();
     return (printers) => this.#take([...printers], list);
   }
 
@@ -84,7 +65,7 @@ export class LivePrinters {
 
   /** Lists every printer again; a failure leaves those shown. */
   async refresh(): Promise<void> {
-    const list = ++this.#asked;
+    const list = this.#ahead.beginRead();
     const reports = this.#reports;
     clearTimeout(this.#retry);
     try {
@@ -109,7 +90,7 @@ export class LivePrinters {
     clearTimeout(this.#retry);
     this.trouble = NONE;
     this.told = keep(this.told, inOrder(printers));
-    this.#drop((change) => isTaken(change) && change.after < list);
+    this.#ahead.endRead(list);
     this.known = true;
   }
 
@@ -119,19 +100,8 @@ export class LivePrinters {
     apply: (printer: Printer) => Printer,
     send: () => Promise<unknown>,
   ): Promise<void> {
-    const change: Change = { id, apply, after: -1 };
-    this.#changes = [...this.#changes, change];
-    try {
-      await send();
-    } catch (refusal) {
-      this.#drop((other) => other === change);
-      throw refusal;
-    }
-    change.after = this.#asked;
+    const changed = (printer: Printer) => (printer.id === id ? apply(printer) : printer);
+    await this.#ahead.make((printers) => inOrder(printers.map(changed)), send);
     await this.refresh();
-  }
-
-  #drop(done: (change: Change) => boolean): void {
-    if (this.#changes.some(done)) this.#changes = this.#changes.filter((change) => !done(change));
   }
 }

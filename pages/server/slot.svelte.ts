@@ -1,5 +1,6 @@
 import { Code, ConnectError } from "@connectrpc/connect";
 import { untrack } from "svelte";
+import { ChangesAhead } from "./changes-ahead.svelte";
 import { keep } from "./compare";
 import { firstDrawing } from "./first-drawing";
 import { trouble } from "./freshness";
@@ -14,12 +15,6 @@ const LONGEST_RETRY_MS = 60_000;
 
 export type Load<T> = () => Promise<T>;
 
-interface Change<T> {
-  apply: (value: T) => T;
-  /** How many reads were started when the server took it; -1 until then. */
-  after: number;
-}
-
 /**
  * A list or record of the server: its last answer, the person's changes laid over it, and how the
  * last read went. A failed read leaves what is shown, and is owed until one has succeeded: nothing
@@ -29,12 +24,8 @@ export class Slot<T> {
   #answer = $state.raw<T>();
   /** What this computer kept of an earlier answer. */
   #kept = $state.raw<{ list: () => T | undefined; at: number }>();
-  ahead = $state.raw<Change<T>[]>([]);
-  data = $derived(
-    this.said === undefined
-      ? undefined
-      : this.ahead.reduce<T>((value, { apply }) => apply(value), this.said),
-  );
+  readonly #ahead = new ChangesAhead<T>();
+  data = $derived(this.said === undefined ? undefined : this.#ahead.over(this.said));
 
   /** When a read last succeeded, in this page's life. */
   at = $state(0);
@@ -49,7 +40,6 @@ export class Slot<T> {
   /** A read is out. */
   reading = false;
 
-  #asked = 0;
   #again = false;
   #done = Promise.resolve();
   #retry: ReturnType<typeof setTimeout> | undefined;
@@ -98,7 +88,7 @@ export class Slot<T> {
       this.#again = false;
       clearTimeout(this.#retry);
       owing.delete(this);
-      const read = ++this.#asked;
+      const read = this.#ahead.beginRead();
       try {
         this.#settle(await this.load(), read);
       } catch (error) {
@@ -111,8 +101,7 @@ export class Slot<T> {
   #settle(value: T, read: number): void {
     this.#answer = keep(this.said, value);
     this.#kept = undefined;
-    // A read that was started before the server took a change does not hold it.
-    this.#drop(({ after }) => after >= 0 && after < read);
+    this.#ahead.endRead(read);
     this.at = Date.now();
     this.problem = "";
     this.detail = "";
@@ -144,22 +133,15 @@ export class Slot<T> {
 
   /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
   async change(apply: (value: T) => T, send: () => Promise<unknown>): Promise<void> {
-    const change: Change<T> = { apply, after: -1 };
-    this.ahead = [...this.ahead, change];
     try {
-      await send();
+      await this.#ahead.make(apply, send);
     } catch (refusal) {
-      this.#drop((other) => other === change);
       if (this.load) this.request(this.load);
       throw refusal;
     }
-    change.after = this.#asked;
     if (this.load) await this.request(this.load);
-    else this.#drop((other) => other === change);
-  }
-
-  #drop(done: (change: Change<T>) => boolean): void {
-    if (this.ahead.some(done)) this.ahead = this.ahead.filter((change) => !done(change));
+    // Nobody reads what it changed.
+    else this.#ahead.endRead(this.#ahead.beginRead());
   }
 }
 
