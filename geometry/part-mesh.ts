@@ -1,6 +1,6 @@
 import { Box3, BufferAttribute, BufferGeometry, Vector3 } from "three";
 import { facesOf } from "./faces";
-import { cornersIn } from "./stl";
+import { cornersByColor, cornersIn } from "./stl";
 import { Triangles } from "./triangles";
 
 /** A part's mesh in mm, in its file's own frame. Triangle k is the file's k-th, everywhere. */
@@ -23,9 +23,15 @@ const SAME_WAY = Math.cos((1.5 * Math.PI) / 180);
 const SAME_PLANE = 0.05;
 
 /** The geometry of an STL file, with flat faces. */
-export function geometryIn(stl: Uint8Array): BufferGeometry {
-  const corners = gathered(cornersIn(stl));
-  return geometryOf(corners, facesOf(corners).normals);
+export const geometryIn = (stl: Uint8Array): BufferGeometry => flatFaced(cornersIn(stl));
+
+/** The same, a geometry for each colour that the file says its triangles have; "" for none. */
+export const geometriesIn = (stl: Uint8Array): Map<string, BufferGeometry> =>
+  new Map(Array.from(cornersByColor(stl), ([color, corners]) => [color, flatFaced(corners)]));
+
+function flatFaced(corners: Float32Array): BufferGeometry {
+  const all = gathered(corners);
+  return geometryOf(all, facesOf(all).normals);
 }
 
 /** Reads an STL file, binary or text. */

@@ -63,6 +63,58 @@ function textCorners(bytes: Uint8Array): Float32Array {
   return new Float32Array(corners);
 }
 
+/** Where a facet has room for a colour: five bits each of red, green and blue, under one that says so. */
+const COLOR = 48;
+const HAS_COLOR = 0x8000;
+const SHADES = 31;
+
+/** Says in a binary file what colour some of its triangles have, such as "#0078bf". */
+export function colorTriangles(stl: Uint8Array, from: number, to: number, color: string): void {
+  const rgb = Number.parseInt(color.slice(1), 16);
+  const shade = (bits: number) => Math.round((((rgb >> bits) & 255) / 255) * SHADES);
+  const value = HAS_COLOR | (shade(16) << 10) | (shade(8) << 5) | shade(0);
+  const view = viewOf(stl);
+  for (let triangle = from; triangle < to; triangle++)
+    view.setUint16(HEADER + FACET * triangle + COLOR, value, true);
+}
+
+/** The corners as `cornersIn` gives them, by the colour that the file says they have; "" for none. */
+export function cornersByColor(bytes: Uint8Array): Map<string, Float32Array> {
+  const corners = cornersIn(bytes);
+  const colors = isText(bytes) ? new Uint16Array() : colorsIn(bytes, corners.length / 9);
+  const lengths = new Map<number, number>();
+  for (const color of colors) lengths.set(color, (lengths.get(color) ?? 0) + 9);
+  if (lengths.size === 0 || lengths.get(0) === corners.length) return new Map([["", corners]]);
+  const parts = new Map([...lengths].map(([color, length]) => [color, new Float32Array(length)]));
+  const filled = new Map<number, number>();
+  for (const [triangle, color] of colors.entries()) {
+    const at = filled.get(color) ?? 0;
+    parts.get(color)?.set(corners.subarray(9 * triangle, 9 * triangle + 9), at);
+    filled.set(color, at + 9);
+  }
+  return new Map(Array.from(parts, ([color, part]) => [textOf(color), part]));
+}
+
+function colorsIn(bytes: Uint8Array, triangles: number): Uint16Array {
+  const view = viewOf(bytes);
+  return new Uint16Array(triangles).map((_, triangle) => {
+    const value = view.getUint16(HEADER + FACET * triangle + COLOR, true);
+    return value & HAS_COLOR ? value : 0;
+  });
+}
+
+function textOf(color: number): string {
+  if (color === 0) return "";
+  const shades = [10, 5, 0].map((bits) => ((color >> bits) & SHADES) / SHADES);
+  return `#${shades
+    .map((shade) =>
+      Math.round(shade * 255)
+        .toString(16)
+        .padStart(2, "0"),
+    )
+    .join("")}`;
+}
+
 /** Corners, nine numbers a triangle, as a binary file. */
 export function stlFile(corners: Float32Array): Uint8Array<ArrayBuffer> {
   const triangles = corners.length / 9;

@@ -1,22 +1,21 @@
-import { type Material, type Mesh, Plane, Vector3 } from "three";
+import { Plane, Vector3 } from "three";
 import type { Plate } from "../plate";
 import type { Viewer } from "../viewer";
+import type { ColorParts } from "./color-parts";
 import { Lid } from "./lid";
 
 /** Cuts the parts on a plate at the top of a layer, and closes them there. */
 export class LayerCut {
   #height: number | undefined;
-  #parts: Mesh | undefined;
+  #parts: readonly ColorParts[] = [];
   #plate: Plate | undefined;
-  #lid: Lid | undefined;
+  /** One for each colour. */
+  #lids: Lid[] = [];
   readonly #plane = new Plane(new Vector3(0, 0, -1));
   readonly #view: Viewer;
-  readonly #material: Material;
 
-  /** `material` is what closes the parts. */
-  constructor(view: Viewer, material: Material) {
+  constructor(view: Viewer) {
     this.#view = view;
-    this.#material = material;
   }
 
   /** What lies higher is cut away. */
@@ -30,29 +29,31 @@ export class LayerCut {
     this.#height = height;
     this.#plane.constant = height ?? 0;
     this.#view.clip(height === undefined ? [] : [this.#plane]);
-    if (this.#lid && height !== undefined) this.#lid.moveTo(height);
-    else this.#close();
+    if (this.#lids.length === 0 || height === undefined) this.#close();
+    else for (const lid of this.#lids) lid.moveTo(height);
   }
 
   /** Cuts these parts from now on. */
-  through(parts: Mesh | undefined, plate: Plate | undefined): void {
+  through(parts: readonly ColorParts[], plate: Plate | undefined): void {
     this.#parts = parts;
     this.#plate = plate;
     this.#close();
   }
 
   dispose(): void {
-    this.#lid?.dispose();
+    for (const lid of this.#lids) lid.dispose();
+    this.#lids = [];
   }
 
-  /** Puts the lid over the cut, where there is one. */
+  /** Puts the lids over the cut, where there is one. */
   #close(): void {
-    this.#lid?.dispose();
-    this.#lid = undefined;
-    if (this.#height !== undefined && this.#parts && this.#plate) {
-      this.#lid = new Lid(this.#parts.geometry, this.#material, this.#plate, this.#height);
-      this.#view.scene.add(this.#lid.object);
-    }
+    this.dispose();
+    const [height, plate] = [this.#height, this.#plate];
+    if (height !== undefined && plate)
+      this.#lids = this.#parts.map(
+        ({ mesh, lidMaterial }, place) => new Lid(mesh.geometry, lidMaterial, plate, height, place),
+      );
+    for (const { object } of this.#lids) this.#view.scene.add(object);
     this.#view.draw();
   }
 }

@@ -21,11 +21,16 @@ import {
 /** So far under the cut, in mm, that the cut leaves it. */
 const UNDER = 0.002;
 
+/** Lids are drawn one after another, after the parts, whose order is 1, and before what is at 2. */
+const STEP = 0.001;
+
 /** What a lid is drawn in: only where the markers counted, and that is forgotten as it is drawn. */
 export const lidMaterial = () =>
   new MeshStandardMaterial({
     roughness: 0.9,
     metalness: 0,
+    // Those are drawn last, each after its own markers.
+    transparent: true,
     stencilWrite: true,
     stencilRef: 0,
     stencilFunc: NotEqualStencilFunc,
@@ -38,6 +43,7 @@ export const lidMaterial = () =>
 function marker(mesh: BufferGeometry, side: Side, count: StencilOp): Mesh {
   const material = new MeshBasicMaterial({
     side,
+    transparent: true,
     colorWrite: false,
     depthWrite: false,
     depthTest: false,
@@ -47,9 +53,7 @@ function marker(mesh: BufferGeometry, side: Side, count: StencilOp): Mesh {
     stencilZFail: count,
     stencilZPass: count,
   });
-  const marks = new Mesh(mesh, material);
-  marks.renderOrder = 1;
-  return marks;
+  return new Mesh(mesh, material);
 }
 
 /**
@@ -61,11 +65,13 @@ export class Lid {
   readonly #markers: Mesh[];
   readonly #plane: Mesh;
 
+  /** `place` tells it from other lids over the same cut. */
   constructor(
     parts: BufferGeometry,
     material: Material,
     { width, depth }: { width: number; depth: number },
     height: number,
+    place: number,
   ) {
     this.#markers = [
       marker(parts, BackSide, IncrementWrapStencilOp),
@@ -73,7 +79,9 @@ export class Lid {
     ];
     this.#plane = new Mesh(new PlaneGeometry(width, depth), material);
     this.#plane.position.set(width / 2, depth / 2, height - UNDER);
-    this.#plane.renderOrder = 2;
+    const order = 1 + (2 * place + 1) * STEP;
+    for (const marks of this.#markers) marks.renderOrder = order;
+    this.#plane.renderOrder = order + STEP;
     this.#plane.onAfterRender = (renderer) => (renderer as WebGLRenderer).clearStencil();
     this.object.add(...this.#markers, this.#plane);
   }

@@ -1,14 +1,10 @@
-import { Box3, Mesh, MeshBasicMaterial, Vector3 } from "three";
-import { geometryIn } from "../../../geometry/part-mesh";
+import { Box3, Vector3 } from "three";
+import { geometriesIn } from "../../../geometry/part-mesh";
 import type { ReviewGeometry } from "../../../protocol";
-import { partColor } from "../../data/colors";
-import { creaseColor, creaseSet } from "../creases";
-import { partMaterial, SEE_THROUGH } from "../palette";
 import { type BedLook, type Plate, THICKNESS } from "../plate";
 import { Viewer } from "../viewer";
-import { pickUnder } from "./cut-pick";
+import { ColorParts } from "./color-parts";
 import { LayerCut } from "./layer-cut";
-import { lidMaterial } from "./lid";
 import { ReviewDrawing } from "./review-drawing";
 
 /** With more triangles than this, parts are drawn without their creases. */
@@ -19,32 +15,22 @@ export type Fit = "plate" | "parts";
 /** A sliced plate: its parts on the printer's bed, cut at a layer, with the slicer's supports. */
 export class PlateView {
   readonly #view: Viewer;
-  readonly #material = partMaterial(partColor(""));
-  readonly #lidMaterial = lidMaterial();
-  /** Takes up the depth before parts that are seen through, so that only their nearest faces show. */
-  readonly #veilMaterial = new MeshBasicMaterial({
-    colorWrite: false,
-    transparent: true,
-    polygonOffset: true,
-    polygonOffsetFactor: 1,
-    polygonOffsetUnits: 1,
-  });
   readonly #cut: LayerCut;
   #plate: Plate | undefined;
   #plateKey = "";
-  #parts: Mesh | undefined;
-  #veil: Mesh | undefined;
+  #parts: ColorParts[] = [];
   #which = "";
-  #creases: ReturnType<typeof creaseSet> | undefined;
+  /** What parts without a colour of their own are drawn in. */
+  #color = "";
   readonly #review: ReviewDrawing;
   #fit: Fit = "plate";
 
   /** Fails where the page can get no 3D context. `seen` is told of each picture. */
   constructor(host: HTMLElement, cube: boolean, seen: () => void) {
     this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
-    this.#cut = new LayerCut(this.#view, this.#lidMaterial);
+    this.#cut = new LayerCut(this.#view);
     this.#review = new ReviewDrawing(this.#view.scene);
-    this.#view.parts = () => (this.#parts ? [this.#parts] : []);
+    this.#view.parts = () => this.#parts.map(({ mesh }) => mesh);
     this.#view.shows = () => this.#framedBox();
     this.#view.seen = seen;
   }
@@ -55,12 +41,11 @@ export class PlateView {
 
   /** The height of the highest part. */
   get top(): number {
-    return this.#parts?.geometry.boundingBox?.max.z ?? 0;
+    return Math.max(0, this.#partsBox()?.max.z ?? 0);
   }
 
   setColor(filament: string): void {
-    this.#material.color.set(partColor(filament));
-    this.#lidMaterial.color.copy(this.#material.color);
+    this.#color = filament;
     this.#restyle();
   }
 
@@ -83,7 +68,7 @@ export class PlateView {
 
   /** Nothing is seen of another plate's parts while those of this one are read. */
   awaits(which: string): void {
-    if (!this.#parts || which === this.#which) return;
+    if (this.#parts.length === 0 || which === this.#which) return;
     this.#dropParts();
     this.setReview(undefined);
     this.#cut.through(this.#parts, this.#plate);
@@ -92,16 +77,14 @@ export class PlateView {
 
   /** `which` is the plate whose parts they are: the camera goes to another one's at once. */
   setParts(stl: Uint8Array, which: string): void {
-    const geometry = geometryIn(stl);
-    geometry.computeBoundingBox();
+    const geometries = geometriesIn(stl);
     this.#dropParts();
-    const parts = new Mesh(geometry, this.#material);
-    parts.renderOrder = 1;
-    pickUnder(parts, () => this.#cut.height);
+    const { scene } = this.#view;
+    const parts = Array.from(
+      geometries,
+      ([color, geometry]) => new ColorParts(scene, geometry, color, () => this.#cut.height),
+    );
     this.#parts = parts;
-    this.#veil = new Mesh(geometry, this.#veilMaterial);
-    this.#veil.renderOrder = 0.5;
-    this.#view.scene.add(parts.add(this.#veil));
     this.#restyle();
     this.#cut.through(this.#parts, this.#plate);
     setTimeout(() => this.#grow(parts));
@@ -135,45 +118,33 @@ export class PlateView {
     this.#dropParts();
     this.#review.dispose();
     this.#cut.dispose();
-    for (const material of [this.#material, this.#lidMaterial, this.#veilMaterial])
-      material.dispose();
     this.#view.dispose();
   }
 
   /** Finds the creases once the parts themselves have been drawn. */
-  #grow(parts: Mesh): void {
-    const triangles = parts.geometry.getAttribute("position").count / 3;
+  #grow(parts: ColorParts[]): void {
+    const corners = parts.map(({ mesh }) => mesh.geometry.getAttribute("position").count);
+    const triangles = corners.reduce((sum, count) => sum + count / 3, 0);
     if (parts !== this.#parts || triangles > MOST_CREASED) return;
-    this.#creases = creaseSet(parts.geometry);
-    this.#creases.renderOrder = 1;
-    this.#view.scene.add(this.#creases);
+    for (const one of parts) one.grow();
     this.#restyle();
   }
 
   /** While supports show, parts are seen through. */
   #restyle(): void {
-    const through = this.#review.supported;
-    if (this.#veil) this.#veil.visible = through;
-    for (const material of [this.#material, this.#lidMaterial]) {
-      if (material.transparent === through) continue;
-      material.transparent = through;
-      material.opacity = through ? SEE_THROUGH : 1;
-      material.depthWrite = !through;
-      material.needsUpdate = true;
-    }
-    if (this.#creases) {
-      const { color, opacity } = creaseColor(this.#material.color);
-      this.#creases.material.color.copy(color);
-      this.#creases.material.opacity = opacity;
-      this.#creases.visible = !through;
-    }
+    for (const one of this.#parts) one.show(this.#color, this.#review.supported);
     this.#view.draw();
+  }
+
+  #partsBox(): Box3 | undefined {
+    const boxes = this.#parts.flatMap(({ mesh }) => mesh.geometry.boundingBox ?? []);
+    return boxes.length > 0 ? boxes.reduce((all, box) => all.union(box), new Box3()) : undefined;
   }
 
   /** Nothing without parts, so that the plate alone is not drawn before them. */
   #framedBox(): Box3 | undefined {
-    const parts = this.#parts?.geometry.boundingBox;
-    if (!parts || !this.#plate) return parts ?? undefined;
+    const parts = this.#partsBox();
+    if (!parts || !this.#plate) return parts;
     const { width, depth } = this.#plate;
     const plate = new Box3(new Vector3(0, 0, -THICKNESS), new Vector3(width, depth, 0));
     if (this.#fit === "plate") return plate.union(parts);
@@ -190,11 +161,7 @@ export class PlateView {
   }
 
   #dropParts(): void {
-    this.#creases?.material.dispose();
-    this.#creases?.removeFromParent();
-    this.#creases = undefined;
-    this.#parts?.removeFromParent();
-    this.#parts?.geometry.dispose();
-    this.#parts = undefined;
+    for (const one of this.#parts) one.dispose();
+    this.#parts = [];
   }
 }

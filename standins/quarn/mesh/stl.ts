@@ -1,5 +1,5 @@
-import { cornersIn } from "../../../geometry/stl";
-import { crossOf, type Soup, trianglesIn } from "./soup";
+import { colorTriangles, cornersIn } from "../../../geometry/stl";
+import { crossOf, joined, type Soup, trianglesIn } from "./soup";
 import { Unreadable } from "./unreadable";
 
 const HEAD = 84;
@@ -28,4 +28,16 @@ export function writeStl(soup: Soup): Uint8Array {
     for (let i = 0; i < 9; i++) view.setFloat32(at + 12 + i * 4, soup[t * 9 + i] as number, true);
   }
   return bytes;
+}
+
+/** Parts in one file, whose triangles say in what colour they are. */
+export function writeColoredStl(parts: readonly { soup: Soup; color: string }[]): Uint8Array {
+  const stl = writeStl(joined(parts.map(({ soup }) => soup)));
+  let from = 0;
+  for (const { soup, color } of parts) {
+    const to = from + trianglesIn(soup);
+    if (color) colorTriangles(stl, from, to, color);
+    from = to;
+  }
+  return stl;
 }

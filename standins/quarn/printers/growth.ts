@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
+import { cornersByColor } from "../../../geometry/stl";
 import { type View, view } from "../mesh/picture";
 import { raised, rounded } from "../mesh/shapes";
 import { boundsOf, joined, moved, type Soup } from "../mesh/soup";
-import { readStl } from "../mesh/stl";
 import { modelNamed } from "../slicer/catalog";
 
 const PLATE = "#6b6048";
@@ -49,7 +49,8 @@ export async function growth({
   width: w,
   height: h,
 }: Sight): Promise<Scene[]> {
-  const print = mesh ? readStl(await readFile(mesh)) : new Float32Array();
+  const parts = mesh ? [...cornersByColor(await readFile(mesh))] : [];
+  const print = joined(parts.map(([, soup]) => soup));
   const { width, depth } = modelNamed(model) ?? { width: 256, depth: 256 };
   const plate = moved(raised(rounded(0, 0, width, depth, 8), 2), 0, 0, -2);
   const { min, max } = boundsOf(print.length ? print : plate);
@@ -60,11 +61,8 @@ export async function growth({
   const scenes: Scene[] = [];
   for (const done of stages) {
     const top = print.length ? max[2] * done : 0;
-    const parts = [
-      { soup: plate, color: PLATE },
-      { soup: upTo(print, top), color },
-    ];
-    const { pixels, place } = await view(parts, w, h, seen);
+    const printed = parts.map(([own, soup]) => ({ soup: upTo(soup, top), color: own || color }));
+    const { pixels, place } = await view([{ soup: plate, color: PLATE }, ...printed], w, h, seen);
     scenes.push({ pixels: lit(pixels, w, h), place, top, from, to, middle });
   }
   return scenes;

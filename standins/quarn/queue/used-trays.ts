@@ -48,7 +48,10 @@ export function inItsFilaments(slice: SliceSummary, bed: Bed, printer: Printer):
       ? filament
       : { ...filament, material: tray.material, color: filament.color || tray.color };
   });
-  const { material, color } = filaments.find(({ unused }) => !unused) ?? slice;
+  const used = filaments.filter(({ unused }) => !unused);
+  // The plate's own is what parts without a colour are printed in.
+  const plain = slice.filaments.findIndex(({ unused, color }) => !unused && !color);
+  const { material, color } = filaments[plain] ?? used[0] ?? slice;
   return { ...slice, filaments, material, color: slice.color || color };
 }
 

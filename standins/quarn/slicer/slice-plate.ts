@@ -11,7 +11,7 @@ import {
 import { type Drawn, picture } from "../mesh/picture";
 import { polygon, raised } from "../mesh/shapes";
 import { areaOf, boundsOf, joined, layingOf, type Soup, transformed, volumeOf } from "../mesh/soup";
-import { writeStl } from "../mesh/stl";
+import { writeColoredStl } from "../mesh/stl";
 import { openWorkshop } from "../mesh/workshop";
 import { brimAround } from "./brim";
 import type { PrinterModel } from "./catalog";
@@ -114,11 +114,15 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     layers * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
   );
 
-  const whole = joined([...parts.flatMap(({ soup, brim }) => [soup, brim]), cleaned]);
+  // The others are drawn in the colour of the plate, which may be any.
+  const inColors = parts.map(({ item, soup, brim }) => ({
+    soup: joined([soup, brim]),
+    color: item.color,
+  }));
   const drawn = parts.map(({ item, soup }): Drawn => ({ soup, color: colorOf(item) }));
   const findings = parts.flatMap(({ reviewed }) => reviewed.findings);
   return {
-    mesh: writeStl(whole),
+    mesh: writeColoredStl([...inColors, { soup: cleaned, color: "" }]),
     picture: await picture(drawn),
     review: toBinary(
       ReviewGeometrySchema,
@@ -132,7 +136,8 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
       model: printer.model,
       process: `${processOf(bed)} @BBL ${printer.model}`,
       material,
-      color: settings?.color || filaments.find((one) => !one.unused)?.color || "",
+      // Where some parts may have any colour, the plate has none.
+      color: settings?.color || (colors.has("") ? "" : (filaments[0]?.color ?? "")),
       grams: rounded(filaments.reduce((sum, { grams }) => sum + grams, 0)),
       estimateSeconds: Math.round(BEFORE + printing / printer.pace),
       review: {

@@ -1,5 +1,6 @@
 import { create, type DescMessage, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
+import { cornersByColor } from "../../../geometry/stl";
 import {
   type BedItemSchema,
   BedSchema,
@@ -99,6 +100,25 @@ test("what a person does to a part shows in its mesh, its weight, its time and i
   const marked = await slice({ engrave: true, uid: "k7m2p", textMarks: [{ id: "a", text: "Hi" }] });
   expect(plain.mesh - marked.mesh).toBeGreaterThan(5);
   expect(marked.marks.t0).toMatchObject([{ uid: true, face: "top" }, { id: "a" }]);
+});
+
+test("the mesh says in which color a part prints that has one of its own", async () => {
+  const { quarn, bedOf } = await start();
+  const { summaries } = await sliceNow(quarn, bedOf([{ color: "#FF0000" }, {}]));
+  const { meshSha256 = "", color } = summaries[0] as SliceSummary;
+  // The other may be in any.
+  expect(color).toBe("");
+  const stl = await quarn.blobs.read(meshSha256);
+  // Five bits each, red the highest, under one that says so.
+  expect(new DataView(stl.buffer, stl.byteOffset).getUint16(84 + 48, true)).toBe(
+    0b1_11111_00000_00000,
+  );
+  const volumes = Array.from(cornersByColor(stl), ([color, part]) => [color, volumeOf(part)]);
+  const tower = expect.any(Number);
+  expect(volumes).toEqual([
+    ["#ff0000", expect.closeTo(7000, -1)],
+    ["", tower],
+  ]);
 });
 
 test("what cannot be printed is refused in a sentence; a part without a place is given one", async () => {
