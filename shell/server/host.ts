@@ -95,7 +95,7 @@ function launch(): ChildProcess | undefined {
     // It was told to.
     if (!host.runs(child)) return;
     if (hasServed) awaitStart();
-    const why = said.trim().split("\n").at(-1);
+    const why = said.trim().split("\n").at(-1)?.replace(/\.$/, "");
     trouble = `Its program ended by itself${why ? `: ${why}` : ` (${code})`}. It is tried again and again.`;
   });
   return child;
