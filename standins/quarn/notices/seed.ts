@@ -23,12 +23,12 @@ export function seedNotices(quarn: Quarn, seed: Seed): void {
   });
   const failed = quarn.jobs
     .list()
-    .filter((job) => job.state === JobState.FAILED && files.of(job.id).frames.length > 0)
+    .filter((job) => job.state === JobState.FAILED && files.seenOf(job.id).frames.length > 0)
     .at(-1);
   if (failed) {
     const createdAt = failed.endedAt - 300_000n;
     notify(quarn, {
-      id: `quarn-check-${files.of(failed.id).checks.at(-1)?.id}`,
+      id: `quarn-check-${files.seenOf(failed.id).checks.at(-1)?.id}`,
       kind: "question",
       state: "answered",
       title: `${failed.name} looks to be failing`,
@@ -38,7 +38,7 @@ export function seedNotices(quarn: Quarn, seed: Seed): void {
       answeredOn: "Workbench",
       printerId: failed.printerId,
       pictureSha256: files
-        .of(failed.id)
+        .seenOf(failed.id)
         .frames.slice(-1)
         .map(({ sha256 }) => sha256),
       createdAt,

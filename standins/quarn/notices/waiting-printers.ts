@@ -76,7 +76,7 @@ export function tellWait(quarn: Quarn, printerId: string): void {
     toldOf(quarn).delete(printerId);
   }
   if (!wait) return;
-  const { frames } = filesOf(quarn).of(jobId);
+  const { frames } = filesOf(quarn).seenOf(jobId);
   const { id } = notify(quarn, {
     id: `quarn-${wait === "pause" ? "pause" : "ended"}-${randomBytes(6).toString("hex")}`,
     ...wordsOf(quarn, printer, wait),
