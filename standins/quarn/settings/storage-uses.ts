@@ -28,6 +28,8 @@ async function kindsOf(quarn: Quarn): Promise<Map<string, StorageKind>> {
     mark(StorageKind.TIMELAPSE, timelapse?.sha256);
   for await (const { frames } of filesOf(quarn).pictures.unhurried())
     mark(StorageKind.TIMELAPSE, ...frames.map((frame) => frame.sha256));
+  for await (const { pictureSha256 } of quarn.notifications.unhurried())
+    mark(StorageKind.PICTURES, ...pictureSha256);
   return kinds;
 }
 
