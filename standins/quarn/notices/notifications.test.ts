@@ -1,10 +1,12 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { testQuarn } from "../test-quarn";
 import { expireOld, listed, notify } from "./notifications";
 
 const HOUR = 3_600_000;
 
 test("questions that nobody answers expire, and news closes by itself once it was seen or is old", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const { quarn } = await testQuarn();
   const at = (hours: number) => BigInt(Date.now() - hours * HOUR);
   const choices = [{ id: "keep", label: "Keep printing" }];
