@@ -117,7 +117,9 @@ export class Listing {
 
   /** The line beside an item's name; a search says there where the item lies. */
   noteOf(item: FileItem): string {
-    const count = () => plural(this.tree.files.get(item.id) ?? 0, ...this.noun);
+    const count = () =>
+      plural(this.tree.files.get(item.id) ?? 0, ...this.noun) +
+      (this.#page.narrowed ? " shown" : "");
     const note = item.note ?? (item.folder ? count() : "");
     if (!this.searching) return note;
     const above = path(this.tree, this.tree.parents.get(item.id) ?? "");
