@@ -20,11 +20,13 @@ export class HeldStill {
   #dragged = false;
   #shown: unknown;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  #freeUntil = 0;
+  #freeUntil: number;
   readonly #options: Options;
 
   constructor(options: Options = {}) {
     this.#options = options;
+    // What a list is opened or made anew for is a deed too.
+    this.#freeUntil = performance.now() + (options.deedMs ?? 0);
   }
 
   /** Goes on the element around the rows. */

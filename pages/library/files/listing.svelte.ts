@@ -49,10 +49,10 @@ export class Listing {
     this.flat && this.#shown.view === "tree" ? "list" : this.#shown.view,
   );
 
-  /** What the person asks for themselves shows at once, wherever the pointer is. */
+  /** What the person asks for themselves shows as soon as it is there, wherever the pointer is. */
   readonly still = $derived.by(() => {
     const { folder, search, sort, view, open } = this.#shown;
-    void [folder, search, sort, view, open];
+    void [folder, search, sort, view, open, !this.searching && this.#page.loading];
     return new HeldStill({ restMs: 1500, deedMs: 1000 });
   });
   readonly #newest: Drawn = $derived.by(() => {
@@ -65,7 +65,10 @@ export class Listing {
     const items = this.searching ? found(this.tree, folder, search) : inFolder(this.tree, folder);
     return { groups: grouped(this.tree, items, sort, (ms) => period(ms, this.minute)), depths: [] };
   });
-  readonly #held = $derived(this.still.last(this.#newest));
+  readonly #held = $derived.by(() => {
+    const last = this.still.last(this.#newest);
+    return last.groups.some(({ items }) => items.length > 0) ? last : this.#newest;
+  });
   readonly groups: Group[] = $derived.by(() => {
     const { groups } = this.#held;
     if (this.#held === this.#newest) return groups;
@@ -108,6 +111,12 @@ export class Listing {
         ? [row, ...this.#rowsIn(item.id, depth + 1)]
         : [row];
     });
+  }
+
+  /** Shows what comes of something that the person has done, however long that takes. */
+  async follow(deed: unknown): Promise<void> {
+    await deed;
+    this.still.showDeed();
   }
 
   /** How many folders of the tree an item is drawn inside. */

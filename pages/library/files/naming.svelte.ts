@@ -56,7 +56,8 @@ export class Naming {
     const item = this.#item;
     const name = this.draft.trim();
     this.cancel();
-    if (item && name && name !== item.name) this.#page.onrename?.(item.id, name);
+    if (item && name && name !== item.name)
+      void this.#listing.follow(this.#page.onrename?.(item.id, name));
   }
 
   /** Drops what was typed. */

@@ -12,6 +12,8 @@ export interface MenuLine {
 export interface Page {
   /** Everything that may be shown, at any depth. */
   readonly items: readonly FileItem[];
+  /** It is still reading its list, or looking for more that a search finds. */
+  readonly loading?: boolean | undefined;
   /** It keeps back items that are not to be shown now. */
   readonly narrowed?: boolean | undefined;
   /** The name of the top. */
