@@ -6,6 +6,7 @@ import {
   NotificationSchema,
   PrintAction,
 } from "../../../protocol";
+import { faultWords } from "../printers/faults";
 import { setPlateClear } from "../printers/plate-clear";
 import { control } from "../printers/prints";
 import type { Quarn } from "../quarn";
@@ -102,10 +103,13 @@ function act(quarn: Quarn, notice: Notification, choice: string, by: string): vo
 /** Stops the print that was asked about, unless it is over, and queues it once more. */
 function printAgain(quarn: Quarn, { printerId, body }: Notification, by: string): void {
   const run = quarn.machines.get(printerId)?.run;
-  const jobId = run?.jobId ?? quarn.printers.get(printerId)?.current?.jobId ?? "";
+  const printer = found(quarn.printers.get(printerId), "the printer");
+  const jobId = run?.jobId ?? printer.current?.jobId ?? "";
+  const [seen = ""] = body.split("\n");
+  const why = run?.isStuck ? faultWords(printer) : seen;
   if (run) control(quarn, printerId, PrintAction.STOP, by);
-  const [why = ""] = run ? body.split("\n") : [];
-  if (!markFailed(quarn, jobId, why, true, by))
+  // What is over says itself why it failed.
+  if (!markFailed(quarn, jobId, run ? why : "", true, by))
     throw refusal("Its bed is gone or empty: it cannot be printed again");
 }
 

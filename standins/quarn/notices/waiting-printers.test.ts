@@ -83,15 +83,18 @@ async function printing() {
   };
   const state = () => {
     const { status = 0, plateClear, errors } = quarn.printers.get(id) ?? {};
-    const jobs = quarn.jobs.list().map((job) => JobState[job.state]);
+    const jobs = quarn.jobs
+      .list()
+      .map(({ state, failure }) =>
+        state === JobState.FAILED ? `FAILED (${failure})` : JobState[state],
+      );
     const plate = plateClear ? "clear" : "full";
     return [PrinterStatus[status], plate, ...(errors?.length ? ["fault"] : []), ...jobs].join(" ");
   };
   const told = async () =>
-    (await notices.listNotifications({})).notifications.map((notice) => {
-      const [why] = notice.body.split("\n");
-      return `${notice.state} ${notice.kind}: ${notice.title}: ${why}`;
-    });
+    (await notices.listNotifications({})).notifications.map(
+      ({ state, kind, title, body }) => `${state} ${kind}: ${title}: ${body}`,
+    );
   return { quarn, deeds, answer, state, told, notices };
 }
 
@@ -100,20 +103,20 @@ type Deed = keyof Awaited<ReturnType<typeof printing>>["deeds"];
 test.each<[happens: Deed, notice: string, answers: Record<string, string>]>([
   [
     "runs out",
-    "open question: Rowan paused Hooks: AMS slot 1 has run out.",
+    "open question: Rowan paused Hooks: AMS slot 1 has run out. Once you resume it, it goes on where it stopped.",
     {
       resume: "PRINTING full PRINTING",
       stop: "FAILED full CANCELED",
-      again: "FAILED full FAILED QUEUED",
+      again: "FAILED full FAILED (AMS slot 1 has run out.) QUEUED",
     },
   ],
   [
     "fails",
-    "open question: Rowan failed to print Hooks: The nozzle clogged",
+    "open question: Rowan failed to print Hooks: The nozzle clogged. Clear its plate for the next print.",
     {
-      handled: "FAILED clear FAILED",
-      "handled-again": "FAILED clear FAILED QUEUED",
-      again: "FAILED full FAILED QUEUED",
+      handled: "FAILED clear FAILED (The nozzle clogged)",
+      "handled-again": "FAILED clear FAILED (The nozzle clogged) QUEUED",
+      again: "FAILED full FAILED (The nozzle clogged) QUEUED",
     },
   ],
 ])("a print that %s asks, and each answer does what it says", async (happens, notice, answers) => {

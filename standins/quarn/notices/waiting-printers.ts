@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { type Printer, PrinterStatus } from "../../../protocol";
 import { once } from "../once";
 import { cameraPicture } from "../printers/camera";
-import { faultsOf } from "../printers/faults";
+import { faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../records";
@@ -43,15 +43,14 @@ function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
     return {
       kind: "question",
       title: `${where} failed to print ${name}`,
-      body: `${job?.failure || "The printer does not say why"}\nThe next print there waits for a clear plate.`,
+      body: `${job?.failure.replace(/\.$/, "") || "The printer does not say why"}. Clear its plate for the next print.`,
       choices: hasBed ? [CLEARED_AGAIN, CLEARED, AGAIN] : [CLEARED],
     };
-  const why = faultsOf(printer).map(({ message }) => message.trim());
   const choices = hasBed ? [RESUME, STOP, STOP_AGAIN] : [RESUME, STOP];
   return {
     kind: "question",
     title: `${where} paused ${name}`,
-    body: `${why.filter(Boolean).join(" ") || "The printer reports a fault without words for it."}\nOnce that is seen to, it can go on where it stopped.`,
+    body: `${faultWords(printer)} Once you resume it, it goes on where it stopped.`,
     choices: controlAllowed ? choices : [],
   };
 }

@@ -17,6 +17,12 @@ const isCancel = (code: string) =>
 export const faultsOf = ({ errors }: Pick<Printer, "errors">): PrinterError[] =>
   errors.filter(({ code }) => !isCancel(code));
 
+/** What is wrong, as the printer tells it. */
+export function faultWords(printer: Printer): string {
+  const words = faultsOf(printer).map(({ message }) => message.trim());
+  return words.filter(Boolean).join(" ") || "The printer reports a fault without words for it.";
+}
+
 /** The codes that keep prints off the printer. What holds up the one that is on it goes with that. */
 export const blockingCodes = (printer: Printer): string[] =>
   printer.status === PrinterStatus.PAUSED
