@@ -257,7 +257,7 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   await live.refreshQueue();
   await document.undo();
   await document.allSaved();
-  expect(queue.asked).toEqual(["ready B", "later B"]);
+  expect(queue.asked).toEqual(["later B", "ready B"]);
 
   // Also when the server refuses what was done right after.
   queue.asked = [];
@@ -269,7 +269,7 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   await document.undo();
   await move(editor, "a", 9);
   await pass(1000);
-  expect([document.refused, queue.asked]).toEqual(["No", ["ready B", "later B"]]);
+  expect([document.refused, queue.asked]).toEqual(["No", ["later B", "ready B"]]);
   server.before = async () => {};
 
   // A print that a printer is being sent stays.

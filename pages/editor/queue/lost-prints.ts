@@ -11,12 +11,13 @@ export interface LostPrint {
   behind: readonly Job[];
 }
 
-/** What waits of these plates, in the queue's order. */
+/** What waits of these plates, the last first: each may have to go back before the one behind it. */
 export function waitingOf(plates: readonly string[], queue: readonly Job[]): LostPrint[] {
-  return queue.flatMap((job, i) => {
+  const prints = queue.flatMap((job, i) => {
     if (job.state !== JobState.QUEUED || !plates.includes(job.bedId)) return [];
     return { job, behind: queue.slice(i + 1).filter(({ later }) => later === job.later) };
   });
+  return prints.reverse();
 }
 
 /**
@@ -52,18 +53,24 @@ function movesBack(lost: readonly LostPrint[], queue: readonly Job[]) {
   const waiting = queue.filter(({ state }) => state === JobState.QUEUED);
   const coming = waiting.filter(({ bedId }) => plates.has(bedId));
   const placed = waiting.filter(({ bedId }) => !plates.has(bedId));
-  // The last goes first: others may have to stand before it.
-  return lost.toReversed().flatMap(({ job, behind }) => {
-    const isLike = (one: Job) => (other: Job) =>
-      other.bedId === one.bedId && other.later === one.later;
+  return lost.flatMap(({ job, behind }) => {
     const at = coming.findLastIndex(isLike(job));
     const [now] = at < 0 ? [] : coming.splice(at, 1);
     if (!now) return [];
-    // What stood behind it may itself have been queued again since.
-    const next = behind
-      .map((one) => placed.find(({ id }) => id === one.id) ?? placed.find(isLike(one)))
-      .find((one) => one !== undefined);
-    placed.unshift(now);
+    const next = firstThere(behind, placed);
+    placed.splice(next ? placed.indexOf(next) : placed.length, 0, now);
     return next ? { jobId: now.id, beforeJobId: next.id, later: now.later } : [];
   });
+}
+
+const isLike = (one: Job) => (other: Job) => other.bedId === one.bedId && other.later === one.later;
+
+/** The first of these prints that waits, though it may have been queued again since. */
+function firstThere(prints: readonly Job[], waiting: readonly Job[]): Job | undefined {
+  for (const [i, print] of prints.entries()) {
+    const behind = prints.slice(i + 1).filter(isLike(print)).length;
+    const now = waiting.filter(isLike(print)).at(-1 - behind);
+    if (now) return now;
+  }
+  return undefined;
 }

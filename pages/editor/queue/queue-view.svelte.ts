@@ -73,8 +73,8 @@ export class QueueView {
     const there = new Set(idsOf(this.#printable(after)));
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
     for (const id of gone) this.#waited.delete(id);
-    // Some may be on their way back into the queue.
-    const coming = [...step.lost, ...this.#coming];
+    // Records of their own: those of before may be being queued just now.
+    const coming = [...this.#coming, ...step.lost.map((print) => ({ ...print }))];
     const kept = coming.filter(({ job }) => gone.includes(job.bedId));
     const others = gone.filter((id) => kept.every(({ job }) => job.bedId !== id));
     this.#coming = coming.filter((print) => !kept.includes(print));
@@ -132,6 +132,8 @@ export class QueueView {
   settleQueue(): Promise<void> {
     // The next one sees in the queue what this one did.
     const settled = this.#settling.then(async () => {
+      // A plate may be on its way out, or back: this follows once that is saved too.
+      if (!this.#document.settled) return;
       await this.#queueAgain();
       if (this.arranging) await this.#settleShown();
     });
