@@ -79,8 +79,7 @@ export class HeldStill {
   #hold(pressed: boolean): void {
     clearTimeout(this.#timer);
     this.#dragged = false;
-    if (performance.now() < this.#freeUntil) return;
-    this.#pointedAt = true;
+    this.#pointedAt = pressed || performance.now() >= this.#freeUntil;
     const { restMs } = this.#options;
     if (!pressed && restMs) this.#timer = setTimeout(() => this.#letGo(), restMs);
   }
