@@ -1,8 +1,9 @@
 import { resolve } from "node:path";
 import { pathToFileURL } from "node:url";
 import { svelte } from "@sveltejs/vite-plugin-svelte";
-import { chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { build } from "vite";
+import { openApplication } from "../tests/application";
 import type { Figure } from "./figure";
 
 const ROUNDS = 15;
@@ -20,12 +21,9 @@ export default async function rows(): Promise<Figure[]> {
     plugins: [svelte({ configFile: resolve("svelte.config.js") })],
     build: { outDir, emptyOutDir: true, target: "chrome140", modulePreload: false },
   });
-  const browser = await chromium.launch({
-    executablePath: process.env.QUARN_BROWSER,
-    args: ["--allow-file-access-from-files", ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])],
-  });
+  const application = await openApplication({ fresh: true });
+  const { window: page } = application;
   try {
-    const page = await browser.newPage();
     await page.goto(pathToFileURL(`${outDir}/index.html`).href);
     await page.waitForFunction(() => "take" in window);
     const least = await measure(page);
@@ -37,7 +35,7 @@ export default async function rows(): Promise<Figure[]> {
       { what: "all their ages a minute later", is: time("tick kit"), unit: "ms", atMost: 100 },
     ];
   } finally {
-    await browser.close();
+    await application.close();
   }
 }
 

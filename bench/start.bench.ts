@@ -1,30 +1,30 @@
-import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { createInterface } from "node:readline";
-import { chromium } from "playwright-core";
+import { startElectron } from "../tests/launch";
+import { connect, pageOf } from "../tests/pages";
+import { electron } from "../tools/electron";
 import type { Figure } from "./figure";
 
 /** Single starts vary by a tenth, so each is compared with another's right beside it. */
 const PAIRS = 21;
 
-const EMPTY_SHELL = `
+const EMPTY = `
 const { app, BrowserWindow } = require("electron");
 app.whenReady().then(() => {
   const window = new BrowserWindow({ width: 1200, height: 780 });
-  window.loadFile("build/pages/index.html", { hash: "window" });
+  window.loadFile("index.html", { hash: "window" });
 });`;
 
 /** An application that does nothing but open a window with one word in it. */
 function emptyApplication(root: string) {
-  for (const folder of ["desktop", "shell", "pages"]) {
-    mkdirSync(join(root, "build", folder), { recursive: true });
-  }
-  copyFileSync("build/desktop/main.cjs", join(root, "build/desktop/main.cjs"));
-  writeFileSync(join(root, "package.json"), '{ "name": "empty", "version": "1.0.0" }');
-  writeFileSync(join(root, "build/shell/main.cjs"), EMPTY_SHELL);
-  writeFileSync(join(root, "build/pages/index.html"), "<!doctype html><p>quarn</p>");
+  mkdirSync(root);
+  writeFileSync(
+    join(root, "package.json"),
+    '{ "name": "empty", "version": "1.0.0", "main": "main.cjs" }',
+  );
+  writeFileSync(join(root, "main.cjs"), EMPTY);
+  writeFileSync(join(root, "index.html"), "<!doctype html><p>quarn</p>");
 }
 
 /** From the start of the program until its window has drawn the first of its kind, in ms. */
@@ -34,30 +34,22 @@ async function firstDrawn(
   data: string,
   seed = "empty",
 ): Promise<number> {
+  rmSync(join(data, "DevToolsActivePort"), { force: true });
   const started = Date.now();
-  const program = spawn(
-    process.execPath,
-    [join(root, "build/desktop/main.cjs"), "--drive", "--data", data],
-    {
-      stdio: ["ignore", "pipe", "ignore"],
-      env: { ...process.env, QUARN_SIMULATION_SEED: seed },
-    },
-  );
+  const program = await startElectron(electron(), data, [root], {
+    env: { QUARN_SIMULATION_SEED: seed },
+  });
   try {
-    return (await drawnAt(program, kind)) - started;
+    return (await drawnAt(data, kind)) - started;
   } finally {
     program.kill("SIGTERM");
     await once(program, "exit");
   }
 }
 
-async function drawnAt(program: ChildProcess, kind: "words" | "picture"): Promise<number> {
-  const lines = createInterface({ input: program.stdout as NodeJS.ReadableStream });
-  const [line] = (await once(lines, "line")) as [string];
-  const browser = await chromium.connectOverCDP(JSON.parse(line).browser);
-  const pages = browser.contexts().flatMap((context) => context.pages());
-  const window = pages.find((page) => page.url().endsWith("#window"));
-  if (!window) throw new Error("There is no main window.");
+async function drawnAt(data: string, kind: "words" | "picture"): Promise<number> {
+  const browser = await connect(data);
+  const window = await pageOf(browser, "window");
   const drawn = await window.evaluate(
     (kind) =>
       new Promise<number>((done) => {
@@ -70,7 +62,6 @@ async function drawnAt(program: ChildProcess, kind: "words" | "picture"): Promis
       }),
     kind,
   );
-  await browser.close();
   return drawn;
 }
 

@@ -23,6 +23,14 @@ export const thisLaunch = (): Launch => ({
   folder: process.cwd(),
 });
 
+/** On its way to the one that runs, Electron loses data with a zero byte beside a white one. */
+export const packed = (launch: Launch) => ({ launch: encodeURIComponent(JSON.stringify(launch)) });
+
+export const unpacked = (data: unknown): Launch | undefined => {
+  const { launch } = Object(data);
+  return typeof launch === "string" ? JSON.parse(decodeURIComponent(launch)) : undefined;
+};
+
 const isLink = (argument: string) => argument.startsWith("quarn://");
 
 /** The first link among the arguments of a launch. */

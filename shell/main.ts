@@ -8,7 +8,7 @@ import { followFaults, giveUp, leaveToOther } from "./faults";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endRequests } from "./forwarding/timeouts";
 import { installed, resource } from "./installation";
-import { filesIn, type Launch, linkIn, thisLaunch } from "./launch";
+import { filesIn, type Launch, linkIn, packed, thisLaunch, unpacked } from "./launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
 import { loadOnboarding } from "./onboarding";
@@ -42,7 +42,7 @@ app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
 // The hidden panel raises notifications.
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 
-if (!app.requestSingleInstanceLock({ ...launch })) {
+if (!app.requestSingleInstanceLock(packed(launch))) {
   leaveToOther();
 } else if (installed() && lacksX11(launch.args)) {
   // As when an image is opened by itself rather than from the menu.
@@ -63,7 +63,7 @@ function listen() {
     if (isOpenable(path)) launched({ ...launch, args: [path] });
   });
   app.on("second-instance", (_event, args, folder, later) =>
-    launched((later as Launch | undefined) ?? { ...launch, args, folder }),
+    launched(unpacked(later) ?? { ...launch, args, folder }),
   );
   app.on("activate", () => launched({ ...launch, args: [] }));
   // Electron fetches the dictionaries of its spell checker from Google, and no field uses them.

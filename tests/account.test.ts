@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ClientUpdateState } from "../protocol";
 import { makersServices } from "../standins/account/service";
 import { allClients, newest } from "../standins/quarn/clients/clients";
+import { electron } from "../tools/electron";
 import { type Application, openApplication } from "./application";
 
 let folder: string;
@@ -31,10 +32,10 @@ async function open() {
   const env = {
     ...{ ...services.environment, HOME: folder, XDG_CONFIG_HOME: folder, XDG_DATA_HOME: "" },
     // An image replaces itself when nobody is there.
-    ...{ APPIMAGE: join(folder, "quarn.AppImage"), APPDIR: dirname(process.execPath) },
+    ...{ APPIMAGE: join(folder, "quarn.AppImage"), APPDIR: dirname(electron()) },
   };
   const data = join(folder, "quarn");
-  app = await openApplication({ data, seed: "empty", options: ["--installed"], env });
+  app = await openApplication({ data, seed: "empty", installed: true, env });
 }
 
 /** What the command that the application put into the person's folder says in a terminal. */

@@ -1,48 +1,22 @@
-import { type ChildProcessByStdio, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import type { ChildProcess } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
-import type { Readable } from "node:stream";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import type { Navigation } from "../bridge/navigation";
-import { endWithUs } from "../standins/desktop/keeper";
+import type { Driven } from "../standins/desktop/main";
+import { endWithUs } from "../tools/end-with-us";
+import { runs } from "../tools/install.mjs";
+import { launch, type Start } from "./launch";
+import { connect, pageOf } from "./pages";
 
 // Tests that are stopped halfway leave no application behind.
 endWithUs();
 
-export interface Start {
-  seed?: "demo" | "empty" | "large";
-  /** As on a new computer: no settings file, so no quarn is hosted. */
-  fresh?: boolean;
-  /** A build that lies elsewhere. */
-  program?: string;
-  /** A folder to go on with; none makes a new one that goes with the application. */
-  data?: string;
-  options?: string[];
-  /** Files or a link handed over at launch. */
-  launch?: string[];
-  /** Where that happens. */
-  folder?: string;
-  /** One that is ending, which may start this one itself once it has. */
-  after?: Application;
-  /** Its quarn listens where others on the network look for one. */
-  isFound?: boolean;
-  /** More of the environment that it runs in. */
-  env?: Record<string, string>;
-}
-
-interface Addresses {
-  browser: string;
-  desktop: string;
-  server: string;
-  secret: string;
-}
-
 export interface Application {
   data: string;
-  /** The addresses of the next that it, or one that it has started, says. */
-  addresses(): Promise<Addresses>;
+  /** Settles once its process has ended. */
+  ended: Promise<void>;
   /** The main window's page. */
   window: Page;
   /** The tray panel's page. */
@@ -62,13 +36,6 @@ export interface Application {
   close(): Promise<void>;
 }
 
-function page(browser: Browser, name: string): Page {
-  const pages = browser.contexts().flatMap((context) => context.pages());
-  const found = pages.find((one) => one.url().endsWith(`#${name}`));
-  if (!found) throw new Error(`The page "${name}" did not open.`);
-  return found;
-}
-
 /** Those that have not been closed. */
 export const running = new Set<Application>();
 
@@ -76,24 +43,46 @@ let started = 0;
 /** One that starts again finds its own port free: no other test ever takes it. */
 const ownPort = () => 20_000 + 100 * Number(process.env.VITEST_POOL_ID ?? 0) + (started++ % 100);
 
-/** Reads the addresses that a program says, one application's at a time. */
-function addressesOf(child: ChildProcessByStdio<null, Readable, Readable>) {
+/** How long an application may take until it can be driven, on a very busy computer. */
+const START_MS = 90_000;
+
+/**
+ * Waits until the application in a data folder can be driven. That may be another process than the one
+ * that was started: one that is ending starts the next itself.
+ */
+async function driven(data: string, child: ChildProcess): Promise<Driven> {
   let said = "";
-  child.stderr.on("data", (chunk) => {
-    said = (said + chunk).slice(-4000);
-  });
-  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
-  return async (): Promise<Addresses> => {
-    const { value } = await lines.next();
-    if (!value) throw new Error(`The application ended before it could be driven.\n${said}`);
-    return JSON.parse(value);
-  };
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on("data", (chunk) => {
+      said = (said + chunk).slice(-4000);
+    });
+  }
+  const file = join(data, "driven.json");
+  const until = Date.now() + START_MS;
+  while (!existsSync(file)) {
+    if (child.exitCode || child.signalCode || Date.now() > until) {
+      throw new Error(`The application cannot be driven.\n${said}`);
+    }
+    await new Promise((done) => setTimeout(done, 20));
+  }
+  return JSON.parse(readFileSync(file, "utf8"));
+}
+
+function isRunning(id: number): boolean {
+  // One that has ended stays on Linux's list until its parent, or whoever stands in for it, looks.
+  const about = `/proc/${id}/cmdline`;
+  return runs(id) && !(existsSync(about) && readFileSync(about, "utf8") === "");
+}
+
+async function hasEnded(id: number): Promise<void> {
+  while (isRunning(id)) await new Promise((done) => setTimeout(done, 20));
 }
 
 /** Starts the real application with a data folder, ports and a simulated quarn of its own. */
 export async function openApplication(start: Start = {}): Promise<Application> {
   const data = start.data ?? mkdtempSync(join(tmpdir(), "quarn-"));
   mkdirSync(data, { recursive: true });
+  rmSync(join(data, "driven.json"), { force: true });
   if (!start.fresh) {
     try {
       writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600, flag: "wx" });
@@ -105,60 +94,41 @@ export async function openApplication(start: Start = {}): Promise<Application> {
       // A folder that was used before keeps its settings.
     }
   }
-  const child = spawn(
-    process.execPath,
-    [
-      start.program ?? "build/desktop/main.cjs",
-      "--drive",
-      "--data",
-      data,
-      ...(start.options ?? []),
-      ...(start.launch ?? []),
-    ],
-    {
-      stdio: ["ignore", "pipe", "pipe"],
-      cwd: start.folder,
-      env: {
-        ...process.env,
-        WAYLAND_DISPLAY: "",
-        QUARN_SIMULATION_SEED: start.seed ?? "demo",
-        ...start.env,
-      },
-    },
-  );
-  const ended = new Promise<void>((done) => child.once("exit", () => done()));
-  const stop = async () => {
-    child.kill("SIGTERM");
-    await ended;
-    if (!start.data) rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+  const child = await launch(data, start);
+  let stop = async () => {
+    child.kill("SIGKILL");
   };
-  const addresses = addressesOf(child);
   try {
-    const { after } = start;
-    const at = await (after ? Promise.any([addresses(), after.addresses()]) : addresses());
+    const at = await driven(data, child);
+    const headers = { authorization: `Bearer ${at.secret}`, "content-type": "application/json" };
     const ask = async (address: string, action: Record<string, unknown>) => {
       const answer = await fetch(address, {
         method: "POST",
-        headers: { authorization: `Bearer ${at.secret}`, "content-type": "application/json" },
+        headers,
         body: JSON.stringify(action),
       });
       const text = await answer.text();
       if (!answer.ok) throw new Error(`${JSON.stringify(action)}: ${answer.status} ${text}`);
       return text ? JSON.parse(text) : undefined;
     };
-    // The driver's own defaults would put a light theme over the desktop's.
-    const browser = await chromium.connectOverCDP(at.browser, { noDefaults: true });
-    const main = page(browser, "window");
+    const ended = hasEnded(at.process);
+    stop = async () => {
+      await ask(at.desktop, { do: "end" }).catch(() => {});
+      await ended;
+      if (!start.data) rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+    };
+    const browser = await connect(data);
+    const main = await pageOf(browser, "window");
     /** A computer that was new at first has its quarn only later. */
     const quarn = async () => at.server || (await main.evaluate(() => window.quarn.info())).server;
     const simulation = async (action: Record<string, unknown>) =>
       ask(`${await quarn()}/simulation`, action);
     const application: Application = {
       data,
-      addresses,
+      ended,
       server: at.server,
       window: main,
-      panel: page(browser, "panel"),
+      panel: await pageOf(browser, "panel"),
       desktop: (action) => ask(at.desktop, action),
       simulation,
       refuse: (method, message, held) =>
@@ -176,7 +146,6 @@ export async function openApplication(start: Start = {}): Promise<Application> {
         ),
       async close() {
         running.delete(application);
-        await browser.close();
         await stop();
       },
     };

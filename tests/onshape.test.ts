@@ -11,7 +11,7 @@ const data = mkdtempSync(join(tmpdir(), "quarn-onshape-"));
 let app: Application;
 
 const open = async () => {
-  app = await openApplication({ data, options: ["--host", `${HOST}=${await site.open()}`] });
+  app = await openApplication({ data, hosts: { [HOST]: await site.open() } });
 };
 beforeAll(open);
 afterAll(async () => {

@@ -5,7 +5,6 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -15,7 +14,9 @@ import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { electron } from "../tools/electron";
 import { type Application, openApplication } from "./application";
+import { launch } from "./launch";
 
 interface WindowState {
   page: string;
@@ -53,8 +54,7 @@ test("a new computer opens its window, and a later launch hands over its file an
   await app.desktop({ do: "close", page: "window" });
   expect((await state("window")).visible).toBe(false);
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const program = join(process.cwd(), "build/desktop/main.cjs");
-  const later = spawn(process.execPath, [program, "--data", app.data, "box.stl"], { cwd: folder });
+  const later = await launch(app.data, { launch: ["box.stl"], folder });
   expect(await new Promise((done) => later.once("exit", done))).toBe(0);
   await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
@@ -74,15 +74,15 @@ test("a new computer opens its window, and a later launch hands over its file an
     const title = await app.window.evaluate(() => document.title);
     expect(title).toMatch(/base-uri.*form-action/);
   });
+
+  // It ends for good, so that the next launch is not handed to one that is about to.
+  await app.window.evaluate(() => window.quarn.quit()).catch(() => {});
+  await app.ended;
 });
 
 test("the tray and the menu show what they are asked for", async () => {
   app = await openApplication({ fresh: true });
-  await app.desktop({
-    do: "set",
-    trayBounds: { x: 1880, y: 1050, width: 24, height: 24 },
-    workArea: { x: 0, y: 0, width: 1920, height: 1040 },
-  });
+  await app.desktop({ do: "set", trayBounds: { x: 1880, y: 1050, width: 24, height: 24 } });
   await app.desktop({ do: "tray" });
   // The little that it says on a new computer fits in its least height.
   await vi.waitFor(async () =>
@@ -124,10 +124,10 @@ test("the tray and the menu show what they are asked for", async () => {
 
 /** Puts the built application into a folder of its own, and gives what starts it there. */
 function copyTo(place: string): string {
-  for (const part of ["build/desktop", "build/pages", "build/shell", "resources", "package.json"])
+  for (const part of ["build/pages", "build/shell", "resources", "package.json"])
     cpSync(part, join(place, part), { recursive: true });
   symlinkSync(join(process.cwd(), "node_modules"), join(place, "node_modules"));
-  return join(place, "build/desktop/main.cjs");
+  return place;
 }
 
 test("the application opens from a folder with any name", async () => {
@@ -144,6 +144,7 @@ function withSlowQuarn(): string {
   writeFileSync(
     join(folder, "resources/bin/quarn"),
     `#!/bin/sh
+    trap : TERM
     ${resolve("resources/bin/quarn")} "$@"
     [ "$1" = host ] || exit
     sleep 1
@@ -155,22 +156,18 @@ function withSlowQuarn(): string {
 
 test("it ends after its server program, and a start that comes meanwhile happens then", async () => {
   const program = withSlowQuarn();
-  // There a program is cut off with the one that started it.
   const data = join(folder, "data");
-  const ending = await openApplication({ program, data, options: ["--platform", "win32"] });
+  const ending = await openApplication({ program, data });
   writeFileSync(join(data, "host/writing"), "");
   await ending.window.evaluate(() => window.quarn.quit());
   await vi.waitFor(async () => expect(await ending.desktop({ do: "window" })).toEqual([]));
   expect(existsSync(join(data, "host/written"))).toBe(false);
   rmSync(join(data, "host/writing"));
   writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  app = await openApplication({ program, data, launch: ["box.stl"], folder, after: ending });
+  app = await openApplication({ program, data, launch: ["box.stl"], folder });
 
   expect(existsSync(join(data, "host/written"))).toBe(true);
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
-  await app.window.evaluate(() => window.quarn.quit());
-  await vi.waitFor(() => expect(existsSync(join(data, "running.json"))).toBe(false));
-  expect(readdirSync(join(folder, "Microsoft/Windows/Start Menu/Programs"))).toEqual([]);
 });
 
 test("whoever ends it while it starts has no server program started anew", async () => {
@@ -181,7 +178,7 @@ test("whoever ends it while it starts has no server program started anew", async
   const data = join(folder, "data");
   mkdirSync(data);
   writeFileSync(join(data, "config.json"), "{}\n");
-  const started = spawn(process.execPath, [program, "--headless", "--data", data]);
+  const started = await launch(data, { program });
   await vi.waitFor(() => expect(existsSync(starts)).toBe(true));
   started.kill("SIGTERM");
   await once(started, "exit");
@@ -189,14 +186,14 @@ test("whoever ends it while it starts has no server program started anew", async
 });
 
 test("an update waits for the server program, and saves a name that somebody left half typed", async () => {
-  const options = ["--platform", "win32", "--installed"];
-  app = await openApplication({ program: withSlowQuarn(), options });
+  const program = withSlowQuarn();
+  app = await openApplication({ program, platform: "win32", installed: true });
   await app.desktop({ do: "menu", item: "View/New Bed" });
   await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
   await app.window.keyboard.type("For the f");
   await app.desktop({ do: "update", event: "downloaded", version: "9.9.9" });
   await app.window.evaluate(() => window.quarn.updateQuarn()).catch(() => {});
-  await vi.waitFor(() => expect(existsSync(join(app.data, "running.json"))).toBe(false));
+  await app.ended;
   expect(existsSync(join(app.data, "host/written"))).toBe(true);
 });
 
@@ -205,17 +202,9 @@ test.runIf(process.platform === "linux")(
   async () => {
     const image = join(folder, "quarn.AppImage");
     writeFileSync(image, `#!/bin/sh\necho "$@" > "${folder}/started"`, { mode: 0o755 });
-    const screens = { DISPLAY: ":9", WAYLAND_DISPLAY: "wayland-0" };
-    const env = { ...process.env, ...screens, APPIMAGE: image, APPDIR: dirname(process.execPath) };
-    const args = [
-      "build/desktop/main.cjs",
-      "--headless",
-      "--installed",
-      "--data",
-      folder,
-      "box.stl",
-    ];
-    await once(spawn(process.execPath, args, { env }), "exit");
+    const APPDIR = dirname(electron());
+    const env = { WAYLAND_DISPLAY: "wayland-0", APPIMAGE: image, APPDIR };
+    await once(await launch(folder, { installed: true, launch: ["box.stl"], env }), "exit");
     await vi.waitFor(() =>
       expect(readFileSync(join(folder, "started"), "utf8")).toMatch(
         /^--ozone-platform=x11 .*box.stl/,

@@ -6,28 +6,23 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
 
-test("npm start tells a driving program one line, and ends with npm", async () => {
-  const data = mkdtempSync(join(tmpdir(), "quarn-"));
-  const npm = spawn("npm", ["start", "--", "--drive", "--data", data], {
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  const said = text(npm.stdout);
-  const line = await new Promise<string>((done) =>
-    npm.stdout.once("data", (part) => done(String(part))),
-  );
-  const { desktop } = JSON.parse(line);
-  const answers = () =>
-    fetch(desktop).then(
-      () => true,
-      () => false,
-    );
-  expect(await answers()).toBe(true);
-  npm.kill("SIGKILL");
-  // Every program that it started holds its standard output or is asked here.
-  expect(await said).toBe(line);
-  await vi.waitFor(async () => expect(await answers()).toBe(false));
-  rmSync(data, { recursive: true, force: true, maxRetries: 5 });
-});
+test.runIf(process.platform === "linux")(
+  "npm start brings a screen where there is none, and ends with npm",
+  async () => {
+    const data = mkdtempSync(join(tmpdir(), "quarn-"));
+    const npm = spawn("npm", ["start", "--", "--data", data], {
+      stdio: ["ignore", "pipe", "pipe"],
+      env: { ...process.env, DISPLAY: "", WAYLAND_DISPLAY: "" },
+    });
+    const said = text(npm.stderr);
+    // Its quarn runs, and so does all that comes before.
+    await vi.waitFor(() => expect(existsSync(join(data, "host/app.token"))).toBe(true), 120_000);
+    npm.kill("SIGKILL");
+    // Every program that it started holds this.
+    expect(await said).toContain("There is no screen");
+    rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+  },
+);
 
 /** Starts it on a program that is taken for Electron's. */
 function startOn(script: string, ...args: string[]) {

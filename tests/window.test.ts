@@ -67,15 +67,10 @@ test("a new computer is welcomed, and its window goes where it is sent, and back
   await heading("Queue").waitFor();
   await app.desktop({ do: "menu", item: "View/Forward" });
   await heading("History").waitFor();
-  const button = async (name: "back" | "forward") => {
-    const session = await window.context().newCDPSession(window);
-    const press = { x: 600, y: 400, button: name, clickCount: 1 } as const;
-    await session.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
-    await session.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
-  };
-  await button("back");
+  const button = (event: "backward") => app.desktop({ do: "side", event });
+  await button("backward");
   await heading("Queue").waitFor();
-  await button("back");
+  await button("backward");
   await heading("Settings").waitFor();
   // Nothing is tried that needs a quarn.
   await app.desktop({ do: "menu", item: "View/New Bed" });

@@ -5,7 +5,8 @@ import { type Plugin, rolldown } from "rolldown";
 import { compileModule } from "svelte/compiler";
 import ts from "typescript";
 import { type Figure, table } from "../bench/figure";
-import { browser } from "./browser";
+import { electron } from "./electron";
+import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
 /** Reactive modules as the pages run them, not as Svelte's server build would. */
@@ -29,7 +30,7 @@ const names = readdirSync("bench").filter(
   (name) =>
     name.endsWith(".bench.ts") && (!wanted.length || wanted.some((word) => name.includes(word))),
 );
-process.env.QUARN_BROWSER = browser();
+provideFor(electron(), true);
 await build();
 const figures: Figure[] = [];
 for (const name of names) {

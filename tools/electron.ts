@@ -1,37 +1,46 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
-import { lacksX11, ON_X11 } from "../shell/x11";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { registryElectron } from "./registry-electron";
 
-const FOLDER = "node_modules/electron";
+const PACKAGE = "node_modules/electron";
+/** Left where Electron's own site could not be reached: it is asked once for each installation. */
+const UNREACHED = "node_modules/.quarn-no-electron";
 
 const USUAL: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Electron.app/Contents/MacOS/Electron",
   win32: "electron.exe",
 };
 
-/** Electron's program, where somebody says it is or as it was fetched. */
-function found(): string | undefined {
-  const { ELECTRON_OVERRIDE_DIST_PATH: elsewhere } = process.env;
-  const named = join(FOLDER, "path.txt");
-  const name = existsSync(named)
-    ? readFileSync(named, "utf8").trim()
-    : elsewhere && (USUAL[process.platform] ?? "electron");
-  const file = name && join(elsewhere || join(FOLDER, "dist"), name);
+/** The program that the package has fetched. */
+function ofPackage(): string | undefined {
+  const named = join(PACKAGE, "path.txt");
+  const file = existsSync(named) && join(PACKAGE, "dist", readFileSync(named, "utf8").trim());
   return file && existsSync(file) ? file : undefined;
 }
 
-/** Electron's program, fetched at its first use; none where it cannot be had. */
-export function electron(): string | undefined {
-  if (process.env.QUARN_DESKTOP === "chromium") return undefined;
-  if (found()) return found();
+function fetched(): string | undefined {
+  if (existsSync(UNREACHED)) return undefined;
   console.error("Fetching Electron's program (once)…");
-  spawnSync(process.execPath, [join(FOLDER, "install.js")], {
-    stdio: ["ignore", "ignore", "ignore"],
+  spawnSync(process.execPath, [join(PACKAGE, "install.js")], {
+    stdio: "ignore",
     timeout: 10 * 60_000,
   });
-  return found();
+  const file = ofPackage();
+  if (!file) writeFileSync(UNREACHED, "");
+  return file;
 }
 
-/** What it is started with on this system. */
-export const switches = (args: string[]) => (lacksX11(args) ? [ON_X11] : []);
+/** Electron's program, fetched at its first use. */
+export function electron(): string {
+  const program = USUAL[process.platform] ?? "electron";
+  const { ELECTRON_OVERRIDE_DIST_PATH: elsewhere } = process.env;
+  if (elsewhere) return resolve(elsewhere, program);
+  const own = ofPackage() ?? fetched();
+  if (own) return resolve(own);
+  const folder = registryElectron();
+  if (folder) return join(folder, program);
+  throw new Error(
+    "Electron's program cannot be fetched. Name the folder of one in ELECTRON_OVERRIDE_DIST_PATH.",
+  );
+}

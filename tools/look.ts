@@ -1,7 +1,8 @@
 import { parseArgs } from "node:util";
 import type { Navigation } from "../bridge/navigation";
 import { openApplication } from "../tests/application";
-import { browser } from "./browser";
+import { electron } from "./electron";
+import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
 const { values, positionals } = parseArgs({
@@ -19,14 +20,12 @@ const { values, positionals } = parseArgs({
 const [route = "/printers", file = "look.png"] = positionals;
 const [width = 1200, height = 780] = values.size.split("x").map(Number);
 
-process.env.QUARN_BROWSER = browser();
+provideFor(electron(), true);
 await build();
 const application = await openApplication({
   seed: values.seed as "demo",
-  options: [
-    ...(values.theme === "dark" ? ["--dark"] : []),
-    ...(values.platform ? ["--platform", values.platform] : []),
-  ],
+  dark: values.theme === "dark",
+  platform: values.platform as NodeJS.Platform | undefined,
 });
 try {
   const page = values.page === "panel" ? application.panel : application.window;

@@ -2,22 +2,22 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
-import { isTaken } from "../standins/desktop/instance";
-import { endWithUs } from "../standins/desktop/keeper";
-import { hasDisplay, taker } from "../standins/desktop/options";
+import { parseArgs } from "node:util";
+import { lacksX11, ON_X11 } from "../shell/x11";
 import { holdFolder } from "../standins/quarn/keeping/folder-lock";
-import { browser } from "./browser";
-import { electron, switches } from "./electron";
+import { electron } from "./electron";
+import { endWithUs } from "./end-with-us";
+import { hasScreen, openScreen } from "./screen";
 import { run, type Way } from "./starting";
+import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
 /** What the simulated quarn holds at its first start. */
 const SEEDS = ["demo", "empty", "large"];
 
-/** Whether an application started from here, on Electron or not, works in the folder now. */
+/** Whether an application started from here works in the folder now. */
 async function isInUse(folder: string): Promise<boolean> {
   if (!existsSync(folder)) return false;
-  if (await isTaken(folder)) return true;
   const release = await holdFolder(folder, 0).catch(() => undefined);
   release?.();
   return !release;
@@ -56,14 +56,20 @@ async function follow(ways: Way[]): Promise<void> {
 
 // Also when this command is killed.
 endWithUs();
-const args = process.argv.slice(2);
-const { flag, value } = taker(args);
-const drive = flag("--drive");
-const account = flag("--account");
-const fresh = flag("--fresh");
-const seed = value("--seed") ?? (fresh ? "empty" : "demo");
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    /** Sign in to an account, at a service of one's own. */
+    account: { type: "boolean", default: false },
+    /** As on a new computer. */
+    fresh: { type: "boolean", default: false },
+    seed: { type: "string" },
+    data: { type: "string" },
+  },
+});
+const { account, fresh, data: given } = values;
+const seed = values.seed ?? (fresh ? "empty" : "demo");
 if (!SEEDS.includes(seed)) throw new Error(`--seed is one of ${SEEDS.join(", ")}.`);
-const given = value("--data");
 const data = resolve(given ?? (fresh ? "data/fresh" : "data/quarn"));
 if (fresh && !given && !(await isInUse(data))) rmSync(data, { recursive: true, force: true });
 try {
@@ -83,48 +89,29 @@ const env: NodeJS.ProcessEnv = { ...process.env, QUARN_SIMULATION_SEED: seed };
 delete env.ELECTRON_RUN_AS_NODE;
 
 if (account) Object.assign(env, await makersServices());
-// What only the stand-in for the desktop can do.
-const played = drive || args.some((one) => one === "--platform" || one === "--dark");
-const program = played || !hasDisplay() ? undefined : electron();
 
-async function onChromium(): Promise<ChildProcess> {
-  await build();
-  const unseen = drive || !hasDisplay();
-  const child = spawn(
-    process.execPath,
-    ["build/desktop/main.cjs", ...(unseen ? ["--drive"] : []), "--data", data, ...args],
-    { stdio: ["inherit", "pipe", "inherit"], env: { ...env, QUARN_BROWSER: browser() } },
+const program = electron();
+const isSeen = hasScreen();
+provideFor(program, !isSeen);
+await build(["pages", "shell", "quarn", "engine"]);
+if (!isSeen) {
+  const screen = await openScreen();
+  env.DISPLAY = screen;
+  console.error(
+    `There is no screen, so quarn runs on one in memory. Look at a page with "npm run look -- /printers printers.png", or at all of it over VNC with "x11vnc -display ${screen}". Ctrl+C ends it.`,
   );
-  createInterface({ input: child.stdout }).on("line", (line) => {
-    if (drive || !unseen) return console.log(line);
-    const { browser: address } = JSON.parse(line) as { browser: string };
-    console.error(
-      `There is no display, so its windows are hidden. Look at one with "npm run look -- /printers printers.png", or open them from a Chromium's chrome://inspect at ${address}. Ctrl+C ends it.`,
-    );
+}
+
+const start = (...switches: string[]) =>
+  spawn(program, [...switches, ".", `--user-data-dir=${data}`, ...positionals], {
+    stdio: "inherit",
+    env,
   });
-  return child;
-}
-
-function onElectron(electron: string): Way[] {
-  const start = (...more: string[]) =>
-    spawn(electron, [...switches(args), ...more, ".", `--user-data-dir=${data}`, ...args], {
-      stdio: "inherit",
-      env,
-    });
-  const bare: Way = {
-    start: () => start("--no-sandbox"),
-    instead: "This system does not let Electron set up its sandbox, so quarn goes on without it.",
-  };
-  if (process.getuid?.() === 0) return [bare];
-  return process.platform === "linux" ? [{ start }, bare] : [{ start }];
-}
-
-if (program) await build(["pages", "shell", "quarn"]);
-else if (!drive) console.error("Without Electron's program here, quarn runs on Chromium.");
-await follow([
-  ...(program ? onElectron(program) : []),
-  {
-    start: onChromium,
-    instead: "Electron's program ends at once here, so quarn runs on Chromium.",
-  },
-]);
+const onX11 = lacksX11(positionals) ? [ON_X11] : [];
+const bare: Way = {
+  start: () => start(...onX11, "--no-sandbox"),
+  instead: "This system does not let Electron set up its sandbox, so quarn goes on without it.",
+};
+const usual: Way = { start: () => start(...onX11) };
+if (process.getuid?.() === 0) await follow([bare]);
+else await follow(process.platform === "linux" ? [usual, bare] : [usual]);

@@ -110,7 +110,7 @@ const TARGETS: Record<string, Target> = {
   desktop: {
     from: ["standins", "shell/surroundings.ts"],
     makes: "build/desktop/main.cjs",
-    build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["playwright-core"]),
+    build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["electron"]),
   },
   account: {
     from: ["standins"],

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { browser } from "./browser";
+import { electron } from "./electron";
+import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
 const RESULTS = "build/tests.json";
@@ -86,7 +87,7 @@ const checks = [
 ];
 let { passed, failed } = { passed: 0, failed: 1 };
 try {
-  process.env.QUARN_BROWSER = browser("chromium-headless-shell");
+  provideFor(electron(), true);
   await build();
   if (!stopped) ({ passed, failed } = await tests());
 } catch (error) {

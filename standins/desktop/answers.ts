@@ -6,8 +6,6 @@ type Take = (answer: unknown) => void;
 const given: Record<Asked, unknown[]> = { open: [], save: [], menu: [], question: [] };
 const waiting: Record<Asked, Take[]> = { open: [], save: [], menu: [], question: [] };
 
-export const isAsked = (dialog: string): dialog is Asked => dialog in given;
-
 /** Answers the dialog that is open, or else the next one. */
 export function giveAnswer(dialog: Asked, answer: unknown): void {
   const take = waiting[dialog].shift();
@@ -15,9 +13,14 @@ export function giveAnswer(dialog: Asked, answer: unknown): void {
   else given[dialog].push(answer);
 }
 
-/** Waits for the person, as long as it takes. */
-export function nextAnswer(dialog: Asked): Promise<unknown> {
-  return given[dialog].length
-    ? Promise.resolve(given[dialog].shift())
-    : new Promise((take) => waiting[dialog].push(take));
+/** Waits for the person, as long as it takes or until the question is taken back. */
+export function nextAnswer(dialog: Asked, signal?: AbortSignal): Promise<unknown> {
+  if (given[dialog].length) return Promise.resolve(given[dialog].shift());
+  return new Promise((take) => {
+    waiting[dialog].push(take);
+    signal?.addEventListener("abort", () => {
+      waiting[dialog] = waiting[dialog].filter((one) => one !== take);
+      take(undefined);
+    });
+  });
 }

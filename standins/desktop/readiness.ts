@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { BrowserWindow } from "./window";
+import { BrowserWindow } from "electron";
 
 const pause = () => new Promise((done) => setTimeout(done, 25));
 
@@ -49,15 +49,15 @@ export async function serverOf(data: string): Promise<string> {
 /** The window shows its page, and the page knows the settings: it starts anew when they change. */
 async function drawn({ webContents }: BrowserWindow, changed: number): Promise<boolean> {
   if (!webContents.getURL().includes("#")) return false;
-  const since = await webContents
+  const since: number = await webContents
     .executeJavaScript(
       `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
     )
     .catch(() => 0);
-  return Boolean(since) && !((since as number) < changed);
+  return since > 0 && !(since < changed);
 }
 
-/** Every window can be driven, also one that is made at the start and shown later. */
+/** Every window can be driven, also the tray's, which is made last and shown later. */
 export async function windowsDrawn(data: string): Promise<void> {
   const began = Date.now();
   for (;;) {
@@ -66,7 +66,7 @@ export async function windowsDrawn(data: string): Promise<void> {
     const waited = Date.now() - began;
     const file = statSync(join(data, "config.json"), { throwIfNoEntry: false });
     const all = await Promise.all(windows.map((one) => drawn(one, file?.mtimeMs ?? Number.NaN)));
-    if (all.every(Boolean) && (opened || waited > HIDDEN_MS)) return;
+    if (windows.length > 1 && all.every(Boolean) && (opened || waited > HIDDEN_MS)) return;
     if (waited > BLANK_MS) return;
     await pause();
   }

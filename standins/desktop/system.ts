@@ -1,59 +1,59 @@
-import { dirname } from "node:path";
-import { asked, desk, surroundings } from "./desk";
-import { copyOnScreen, openOnScreen } from "./person";
-import { readShortcutLink } from "./shortcut";
-import { Emitter, strict } from "./strict";
+import {
+  app,
+  clipboard,
+  type Menu,
+  powerMonitor,
+  safeStorage,
+  shell,
+  systemPreferences,
+  Tray,
+} from "electron";
+import { asked, desk } from "./desk";
 
-class Theme extends Emitter {
-  constructor() {
-    super("nativeTheme", ["updated"]);
-  }
-  get shouldUseDarkColors(): boolean {
-    return desk.dark;
+/** The application's icon in the tray, which no program can click from outside. */
+export class ClickableTray extends Tray {
+  static current: ClickableTray | undefined;
+  menu: Menu | null = null;
+
+  constructor(...given: ConstructorParameters<typeof Tray>) {
+    super(...given);
+    ClickableTray.current = this;
+    // Electron gives back an object of its own, which knows nothing of this class's methods.
+    const { setContextMenu, getBounds } = this;
+    this.setContextMenu = (menu) => {
+      this.menu = menu;
+      setContextMenu.call(this, menu);
+    };
+    // Linux does not tell where the icon is.
+    this.getBounds = () => desk.trayBounds ?? getBounds.call(this);
   }
 }
 
-export const nativeTheme = new Theme();
-
-export const systemPreferences = strict("systemPreferences", {
-  getAccentColor(): string {
-    return surroundings.platform === "linux" ? `#${desk.accent}` : desk.accent;
-  },
-});
-
-class Power extends Emitter {
-  constructor() {
-    super("powerMonitor", ["resume"]);
-  }
-  getSystemIdleTime = (): number => desk.idle;
-}
-
-export const powerMonitor = new Power();
-
-let copied = "";
-
-export const clipboard = strict("clipboard", {
-  async writeText(text: string): Promise<void> {
-    copied = text;
-    copyOnScreen(text);
+/** Keeps what the application asks of the system from the desktop of whoever runs a test. */
+export function holdBackFromSystem() {
+  Object.assign(shell, {
+    openExternal: async (url: string) => asked("openExternal", url),
+    async openPath(path: string) {
+      asked("openPath", path);
+      return "";
+    },
+    showItemInFolder: (path: string) => asked("showItemInFolder", path),
+  });
+  const writeText = clipboard.writeText.bind(clipboard);
+  clipboard.writeText = async (text) => {
     asked("clipboard", text);
-  },
-  readText: async () => copied,
-});
-
-export const shell = strict("shell", {
-  async openExternal(url: string): Promise<void> {
-    asked("openExternal", url);
-    openOnScreen(url);
-  },
-  async openPath(path: string): Promise<string> {
-    asked("openPath", path);
-    openOnScreen(path);
-    return "";
-  },
-  readShortcutLink,
-  showItemInFolder(path: string): void {
-    asked("showItemInFolder", path);
-    openOnScreen(dirname(path));
-  },
-});
+    await writeText(text);
+  };
+  // It would give this build the links of the one that is installed.
+  app.setAsDefaultProtocolClient = (scheme) => {
+    asked("setAsDefaultProtocolClient", scheme);
+    return true;
+  };
+  app.getApplicationNameForProtocol = (url) => desk.links[new URL(url).protocol.slice(0, -1)] ?? "";
+  powerMonitor.getSystemIdleTime = () => desk.idle;
+  // Not every version has it on Linux.
+  systemPreferences.getAccentColor = () => "#0a84ffff";
+  // A computer that runs tests has no keyring, and a person's must not be asked.
+  safeStorage.setUsePlainTextEncryption(true);
+  safeStorage.getSelectedStorageBackend = () => "gnome_libsecret";
+}

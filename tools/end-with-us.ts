@@ -35,19 +35,3 @@ export function endWithUs(): void {
     child.once("exit", () => keeper.stdin.write(`-${child.pid}\n`));
   });
 }
-
-const started = new Set<ChildProcess>();
-
-/** Keeps in sight what is started from now on. */
-export function followStarted(): void {
-  subscribe("child_process", (message) => {
-    const { process: child } = message as { process: ChildProcess };
-    started.add(child);
-    child.once("exit", () => started.delete(child));
-  });
-}
-
-/** Ends programs in the middle of whatever they do: all, or those that lie in a folder. */
-export function cutOff(folder = ""): void {
-  for (const child of started) if (child.spawnfile.startsWith(folder)) child.kill("SIGKILL");
-}

@@ -1,0 +1,34 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "playwright-core";
+
+const PATIENCE_MS = 60_000;
+
+async function soon<T>(look: () => T | undefined, missing: string): Promise<T> {
+  const until = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const found = look();
+    if (found !== undefined) return found;
+    if (Date.now() > until) throw new Error(missing);
+    await new Promise((done) => setTimeout(done, 5));
+  }
+}
+
+/** Connects to the pages of the application that works in a data folder. */
+export async function connect(data: string): Promise<Browser> {
+  const file = join(data, "DevToolsActivePort");
+  const port = await soon(() => {
+    const written = existsSync(file) ? readFileSync(file, "utf8") : "";
+    // The second line tells that the first is whole.
+    return written.includes("\n") ? written.split("\n", 1)[0] : undefined;
+  }, "The application's pages cannot be reached.");
+  // The driver's own defaults would put a light theme over the desktop's.
+  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+}
+
+/** The page with a name, once it is there. */
+export const pageOf = (browser: Browser, name: string): Promise<Page> =>
+  soon(() => {
+    const pages = browser.contexts().flatMap((context) => context.pages());
+    return pages.find((one) => one.url().endsWith(`#${name}`));
+  }, `The page "${name}" did not open.`);
