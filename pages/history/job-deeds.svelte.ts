@@ -3,11 +3,15 @@ import { beingQueued } from "../beds/being-queued";
 import { track } from "../data/analytics.svelte";
 import { sentence } from "../data/formats";
 import { router } from "../data/router.svelte";
+import { UnderWay } from "../data/under-way";
 import { Command } from "../kit/command.svelte";
 import { toast } from "../kit/floating/toasts.svelte";
 import { toldElsewhere } from "../kit/told-elsewhere";
 import { queue } from "../server/transport";
 import { calledBed } from "./job-words";
+
+/** The prints being marked failed, by their ids. */
+export const beingMarked = new UnderWay();
 
 /** What a person does about a print that has ended. */
 export class JobDeeds {
@@ -33,14 +37,15 @@ export class JobDeeds {
 
   /** Records that it failed, whatever its printer said; tells whether the server took that. */
   async markFailed(job: Job, printable: boolean): Promise<boolean> {
-    if (this.marking.busy || this.marked) return false;
+    if (beingMarked.has(job.id) || this.marked) return false;
     const mark = { jobId: job.id, note: this.why, retry: this.retry && printable };
-    return this.marking.run(async () => {
+    const send = async () => {
       const { retry } = await queue.markFailed(mark);
       this.marked = true;
       track("print_marked_failed", { retry });
       if (retry) sayQueued(`Queued again: ${calledBed(job)}`);
-    });
+    };
+    return beingMarked.run([job.id], () => this.marking.run(send));
   }
 }
 

@@ -1,9 +1,13 @@
 import type { Job } from "../../protocol";
+import { UnderWay } from "../data/under-way";
 import { Command } from "../kit/command.svelte";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
 import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
+
+/** The prints that something is being done to. */
+const acting = new UnderWay();
 
 /** What a person does to the queue, and why the last of it failed. */
 export class QueueActions {
@@ -30,9 +34,12 @@ export class QueueActions {
   }
 
   /** Settles once the page shows what came of it. */
-  async #act({ bedId }: Job, send: () => Promise<unknown>): Promise<void> {
-    if (!(await this.last.run(send))) return;
-    await Promise.all([live.refreshQueue(), bedId && live.refreshBeds([bedId])]);
+  async #act({ id, bedId }: Job, send: () => Promise<unknown>): Promise<void> {
+    if (acting.has(id)) return;
+    await acting.run([id], async () => {
+      if (!(await this.last.run(send))) return;
+      await Promise.all([live.refreshQueue(), bedId && live.refreshBeds([bedId])]);
+    });
   }
 
   /** Moves a print before another one, or with an empty `before` to the end of its group. */
