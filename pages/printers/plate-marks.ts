@@ -7,11 +7,19 @@ export function saidMark({ plateMark }: Printer): PlateMark | undefined {
   return plateMark?.how === "print" ? undefined : plateMark;
 }
 
-/** Says whether the plate is clear; every page shows it at once. */
-export function markPlate(printerId: string, clear: boolean, note = ""): Promise<void> {
+/** The print that was last on the plate, as the person knows it. */
+export const lastOn = (printerId: string) => live.printer(printerId)?.current?.jobId ?? "";
+
+/** Says whether the plate is clear after a print; every page shows it at once. */
+export function markPlate(
+  printerId: string,
+  clear: boolean,
+  note = "",
+  jobId = lastOn(printerId),
+): Promise<void> {
   return live.changePrinter(
     printerId,
     (printer) => ({ ...printer, plateClear: clear }),
-    () => printers.setPlateClear({ printerId, clear, note }),
+    () => printers.setPlateClear({ printerId, clear, note, jobId }),
   );
 }

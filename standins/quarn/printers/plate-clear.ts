@@ -44,14 +44,24 @@ export function plateAfter(
   return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
 }
 
+interface Said {
+  printerId: string;
+  clear: boolean;
+  note: string;
+  /** The print that it is said of, where another one may have been on the plate since. */
+  jobId?: string;
+}
+
 /** A person says whether it is clear, perhaps with a note. */
 export function setPlateClear(
   quarn: Quarn,
-  { printerId, clear, note: words }: { printerId: string; clear: boolean; note: string },
+  { printerId, clear, note: words, jobId }: Said,
   by: string,
 ): void {
   const printer = found(quarn.printers.get(printerId), "the printer");
   if (quarn.machines.get(printerId)?.run) throw refusal(`${printer.name} has a print on it`);
+  if (clear && jobId && jobId !== printer.current?.jobId)
+    throw refusal(`Another print has been on the plate of ${printer.name} since`);
   const mark = plateMark(quarn.clock.now(), clear, "hand", by, words);
   quarn.printers.put({ ...printer, plateClear: clear, plateChangedAt: mark.at, plateMark: mark });
   const job = quarn.jobs.get(printer.current?.jobId ?? "");

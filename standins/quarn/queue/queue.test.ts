@@ -163,9 +163,16 @@ test("a plate is what it was, until a person or a print changes it", async () =>
   expect(rowan()).toMatchObject({ plateClear: true, removable: true });
   expect(quarn.jobs.list()[0]).toMatchObject({ state: JobState.CANCELED, percent: 0 });
 
+  // Who still sees an earlier print does nothing to the next one, nor to its plate.
+  const jobId = quarn.jobs.list()[0]?.id;
+  await vi.advanceTimersByTimeAsync(2000);
+  const stop = printers.controlPrint({ printerId: id, action: PrintAction.STOP, jobId });
+  await expect(stop).rejects.toThrow("That print is over");
   quarn.clock.speed = 3600;
   await vi.advanceTimersByTimeAsync(5000);
   expect(states()).toEqual(["CANCELED", "SUCCEEDED"]);
+  const clear = printers.setPlateClear({ printerId: id, clear: true, jobId });
+  await expect(clear).rejects.toThrow("Another print has been on the plate");
   const { events } = await printers.listPrinterEvents({ printerId: id });
   expect(events[0]?.text).toBe("finished: Hooks");
   const { plateMark, trays } = rowan() ?? {};
