@@ -34,20 +34,17 @@ export class Sets {
     if (own) this.ids = [...new Set([own, ...this.view])];
   }
 
-  /** What the server has of them, and of those that these plates are in now, the one open first. */
+  /** What the server has of them, and of those that these plates are in now. */
   async read(plates: readonly string[]): Promise<Bed[]> {
-    if (this.ids.length === 0) {
-      const { beds: open } = await beds.listBeds({ ids: plates.slice(0, 1) });
-      this.#begin(open[0]?.groupId);
-    }
     const known = this.ids;
     const list = known.length > 0 ? (await beds.listBeds({ groupIds: known })).beds : [];
     const there = new Set(list.map(({ id }) => id));
     const ids = [...new Set(plates)].filter((id) => !there.has(id));
     const elsewhere = ids.length > 0 ? (await beds.listBeds({ ids })).beds : [];
     if (elsewhere.length === 0) return list;
-    const others = elsewhere.map(({ groupId }) => groupId);
-    return (await beds.listBeds({ groupIds: [...new Set([...others, ...known])] })).beds;
+    if (known.length === 0) this.#begin(elsewhere[0]?.groupId);
+    const groupIds = [...new Set([...elsewhere.map(({ groupId }) => groupId), ...this.ids])];
+    return (await beds.listBeds({ groupIds })).beds;
   }
 
   /**

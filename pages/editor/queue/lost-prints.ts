@@ -39,7 +39,15 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
     await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
   }
   await live.refreshQueue();
-  for (const move of movesBack(lost, live.queue)) {
+  const waiting = live.queue.filter(({ state }) => state === JobState.QUEUED);
+  /** What stands for a print of before: a plate's are counted from the last, for the first go first. */
+  const now = (job: Job, behind: readonly Job[]) =>
+    waiting.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
+  for (const { job, behind } of lost) {
+    const print = now(job, behind);
+    const next = behind.map((other, i) => now(other, behind.slice(i + 1))).find(Boolean);
+    if (!print || !next) continue;
+    const move = { jobId: print.id, beforeJobId: next.id, later: job.later };
     await service.moveJob(move).catch((failure) => {
       // A printer may have taken it at once.
       if (!isRefusal(failure)) throw failure;
@@ -47,30 +55,4 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
   }
 }
 
-/** The moves that give lost prints their places, now that they are queued again. */
-function movesBack(lost: readonly LostPrint[], queue: readonly Job[]) {
-  const plates = new Set(lost.map(({ job }) => job.bedId));
-  const waiting = queue.filter(({ state }) => state === JobState.QUEUED);
-  const coming = waiting.filter(({ bedId }) => plates.has(bedId));
-  const placed = waiting.filter(({ bedId }) => !plates.has(bedId));
-  return lost.flatMap(({ job, behind }) => {
-    const at = coming.findLastIndex(isLike(job));
-    const [now] = at < 0 ? [] : coming.splice(at, 1);
-    if (!now) return [];
-    const next = firstThere(behind, placed);
-    placed.splice(next ? placed.indexOf(next) : placed.length, 0, now);
-    return next ? { jobId: now.id, beforeJobId: next.id, later: now.later } : [];
-  });
-}
-
 const isLike = (one: Job) => (other: Job) => other.bedId === one.bedId && other.later === one.later;
-
-/** The first of these prints that waits, though it may have been queued again since. */
-function firstThere(prints: readonly Job[], waiting: readonly Job[]): Job | undefined {
-  for (const [i, print] of prints.entries()) {
-    const behind = prints.slice(i + 1).filter(isLike(print)).length;
-    const now = waiting.filter(isLike(print)).at(-1 - behind);
-    if (now) return now;
-  }
-  return undefined;
-}

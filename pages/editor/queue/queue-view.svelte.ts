@@ -61,11 +61,11 @@ export class QueueView {
 
   /** Has the prints of plates that others deleted come back with them. */
   bringBackDeleted(): void {
-    for (const [id, prints] of this.#waited) {
-      if (this.#document.holds(id)) continue;
-      this.#coming.push(...prints);
-      this.#waited.delete(id);
-    }
+    const deleted = [...this.#waited].filter(([id]) => !this.#document.holds(id));
+    for (const [id] of deleted) this.#waited.delete(id);
+    const prints = deleted.flatMap(([, waited]) => waited);
+    // The last first.
+    this.#coming.push(...prints.sort((a, b) => a.behind.length - b.behind.length));
   }
 
   /** A step keeps the prints that it takes out of the queue, and gives back those that it has kept. */
