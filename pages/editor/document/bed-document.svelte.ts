@@ -206,8 +206,13 @@ export class BedDocument {
 
   async #undoVersion(): Promise<void> {
     const isTaken = this.#isTaken;
-    // The last one known before may be older than what was deleted.
-    if (isTaken) await this.#versions.read();
+    if (isTaken) {
+      // Others may have brought them back themselves.
+      await this.#reading.read();
+      if (!this.gone) return;
+      // The last one known before may be older than what was deleted.
+      await this.#versions.read();
+    }
     // The undo before this one may have gone back a version meanwhile: that is a step by now.
     else if (await this.#travel("past")) return;
     if (this.#back === 0) return;

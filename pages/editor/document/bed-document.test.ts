@@ -328,6 +328,14 @@ test("a bed that others delete comes back whole, whatever was done here before",
   // And what was done here can be undone again.
   await document.undo();
   expect(written(document.plates)).toBe("A:a5 b1 c2 B:d3");
+
+  // Others may just have brought it back themselves, and gone on.
+  await document.allSaved();
+  server.change("set", []);
+  await document.load();
+  server.change("set", plates("A:a7 n8"));
+  await document.undo();
+  expect([kept(), document.gone]).toEqual(["A:a7 n8", false]);
 });
 
 test("a bed that others delete while an edit is on its way can be brought back", async () => {
