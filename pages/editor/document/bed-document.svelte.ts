@@ -212,9 +212,10 @@ export class BedDocument {
       if (!this.gone) return;
       // The last one known before may be older than what was deleted.
       await this.#versions.read();
+    } else if (await this.#travel("past")) {
+      // The undo before this one had gone back a version meanwhile: that was a step by now.
+      return;
     }
-    // The undo before this one may have gone back a version meanwhile: that is a step by now.
-    else if (await this.#travel("past")) return;
     if (this.#back === 0) return;
     this.#follows.bringsBack();
     await (isTaken ? this.#restore(this.#back) : this.goBack(this.#back));
