@@ -46,6 +46,8 @@ function makeWindow() {
     minWidth: 860,
     minHeight: 540,
     title: "quarn",
+    // Else its page would wait for the graphics process before it runs its first script.
+    paintWhenInitiallyHidden: false,
     ...(mac
       ? {
           // The page's sidebar runs under the window's buttons.
@@ -58,6 +60,9 @@ function makeWindow() {
       : { autoHideMenuBar: true, backgroundColor: plainBackground() }),
   });
   loaded = made.load();
+  // All that calls are made with is loaded at the first one. While the page reads its scripts, nobody
+  // waits for that.
+  made.window.webContents.once("did-navigate", () => void fetch("data:,"));
   const outOfSight = () => {
     closedAt = clock.now();
   };

@@ -29,6 +29,9 @@ import { startUpdates } from "./updates";
 import { followed, startHostAhead, startServices } from "./which-quarn";
 import { lacksX11, ON_X11 } from "./x11";
 
+/** What the window's page takes from being loaded to showing the printers. */
+const FIRST_DRAWING_MS = 200;
+
 const launch = thisLaunch();
 
 // A run from the sources names a folder of its own.
@@ -128,6 +131,7 @@ async function openFirst() {
 /** What the window does not need would hold it up: all is made in this one thread. */
 async function startOthers() {
   await windowLoaded();
+  await new Promise<void>((go) => clock.setTimeout(go, FIRST_DRAWING_MS));
   if (isLeaving()) return;
   await attempt("tray", makeTray);
   void attempt("registration", register);

@@ -86,7 +86,6 @@ function launch(): ChildProcess | undefined {
     const server = announcedIn(line);
     if (!server) return;
     hasServed = true;
-    warmUp(server);
     void announce(child, server).finally(() => settle());
   });
   child.once("exit", (code) => {
@@ -100,9 +99,6 @@ function launch(): ChildProcess | undefined {
   });
   return child;
 }
-
-/** The first call loads all that calls are made with: nobody waits for this one. */
-const warmUp = (server: string) => void fetch(server, { method: "HEAD" }).catch(() => {});
 
 /** The address a line of the host's output announces, if any. */
 export const announcedIn = (line: string) => textOf(objectIn(line)?.server);
