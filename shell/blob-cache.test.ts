@@ -20,6 +20,7 @@ import {
   CACHE_LIMIT,
   CACHE_MAX_AGE,
   cachedBlob,
+  keptFile,
   Recent,
   stale,
 } from "./blob-cache";
@@ -61,7 +62,12 @@ afterAll(() => {
   server.close();
 });
 
-const read = async (sha = CUBE) => (await cachedBlob(sha)).text();
+/** As a page reads a file: from where it is sent to, if it is. */
+async function read(sha = CUBE): Promise<string> {
+  const answer = await cachedBlob(sha);
+  const kept = answer.headers.get("Location");
+  return kept ? readFileSync(keptFile(kept) ?? "", "utf8") : answer.text();
+}
 
 test("a file is fetched once, however many ask for it and however often", async () => {
   expect(await Promise.all([read(), read()])).toEqual(["a cube", "a cube"]);
@@ -106,6 +112,13 @@ test("a kept file that was cut off is fetched anew", async () => {
   writeFileSync(join(folder, CUBE), "a cu");
   expect(await read()).toBe("a cube");
   await vi.waitFor(() => expect(readFileSync(join(folder, CUBE), "utf8")).toBe("a cube"));
+});
+
+test("pages reach no other file of this computer", () => {
+  writeFileSync(join(shell.data, "config.json"), "a secret");
+  for (const address of [`kept://files/${"a".repeat(64)}/${CUBE}`, "kept://files/../config.json"]) {
+    expect(keptFile(address)).toBeUndefined();
+  }
 });
 
 test("the files of a quarn that was left go with time", async () => {

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
-import { open, readdir, rm, stat, utimes } from "node:fs/promises";
-import { join } from "node:path";
-import { Readable } from "node:stream";
+import { existsSync } from "node:fs";
+import { readdir, rm, stat, utimes } from "node:fs/promises";
+import { basename, join } from "node:path";
 import type { Bytes, CacheUse } from "../bridge/records";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
@@ -74,24 +74,38 @@ export async function cachedPath(folder: string, sha: string): Promise<string | 
 
 export async function cachedBlob(sha: string): Promise<Response> {
   maintain();
-  const kept = isHost(config()) ? recent.get(sha) : await openKept(sha);
-  return new Response((kept ?? (await fetchOnce(sha))) as BodyInit, {
-    headers: {
-      "Content-Type": "application/octet-stream",
-      "Cache-Control": "private, max-age=31536000, immutable",
-    },
-  });
+  const headers = {
+    "Content-Type": "application/octet-stream",
+    "Cache-Control": "private, max-age=31536000, immutable",
+  };
+  const isHosting = isHost(config());
+  const kept = isHosting ? undefined : await keptAddress(sha);
+  if (kept) return new Response(null, { status: 302, headers: { ...headers, Location: kept } });
+  const bytes = (isHosting && recent.get(sha)) || (await fetchOnce(sha));
+  return new Response(bytes as BodyInit, { headers });
 }
 
-/** A kept file, read as the page takes it. */
-async function openKept(sha: string): Promise<ReadableStream | undefined> {
-  const path = await cachedPath(blobDir(), sha);
-  const file = path && (await open(path).catch(() => undefined));
-  if (!file) return undefined;
+/**
+ * The scheme at which pages read kept files: what we answer ourselves reaches them in small pieces,
+ * and takes twice as long.
+ */
+export const KEPT = "kept";
+
+async function keptAddress(sha: string): Promise<string | undefined> {
+  const folder = blobDir();
+  const path = await cachedPath(folder, sha);
+  if (!path || !existsSync(path)) return undefined;
   const now = clock.now() / 1000;
   utimes(path, now, now).catch(() => {});
-  // Handed over as any other stream, each piece would be copied once more.
-  return Readable.toWeb(file.createReadStream({ highWaterMark: MIB })) as ReadableStream;
+  return `${KEPT}://files/${basename(folder)}/${sha}`;
+}
+
+/** The file that such an address names, if it was found whole. */
+export function keptFile(address: string): string | undefined {
+  const [, quarn = "", sha = ""] =
+    /^\w+:\/\/files\/([0-9a-f]{64})\/([0-9a-f]{64})$/.exec(address) ?? [];
+  const path = fileOf(userFile("blobs", quarn), sha);
+  return whole.has(path) ? path : undefined;
 }
 
 /** However many ask for a missing file at once, the server is asked for it once. */

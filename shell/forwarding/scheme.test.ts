@@ -17,6 +17,7 @@ vi.mock("electron", () => ({
     handle: (_scheme: string, handle: typeof shell.handle) => {
       shell.handle = handle;
     },
+    registerFileProtocol: () => true,
   },
 }));
 

@@ -1,5 +1,5 @@
 import { protocol } from "electron";
-import { cachedBlob } from "../blob-cache";
+import { cachedBlob, KEPT, keptFile } from "../blob-cache";
 import { Away, away, wantsPicture } from "../missing-drive";
 import { followed } from "./followed";
 import { described, failed, isStream, messageOf, serverHop } from "./network-errors";
@@ -20,22 +20,23 @@ export const endStreams = (page: string) => streams.end(page);
 
 /** Only possible before the application is ready. */
 export function registerScheme() {
-  protocol.registerSchemesAsPrivileged([
-    {
-      scheme: "api",
-      privileges: {
-        standard: true,
-        secure: true,
-        supportFetchAPI: true,
-        stream: true,
-        corsEnabled: true,
-      },
-    },
-  ]);
+  const privileges = {
+    standard: true,
+    secure: true,
+    supportFetchAPI: true,
+    stream: true,
+    corsEnabled: true,
+  };
+  protocol.registerSchemesAsPrivileged(["api", KEPT].map((scheme) => ({ scheme, privileges })));
 }
 
 export function handleScheme() {
   protocol.handle("api", async (request) => open(await answer(request)));
+  protocol.registerFileProtocol(KEPT, ({ url }, give) => {
+    const path = keptFile(url);
+    const FILE_NOT_FOUND = -6;
+    give(path ? { path, headers: CORS } : { error: FILE_NOT_FOUND });
+  });
 }
 
 /** The same answer, readable for the pages. */
