@@ -99,6 +99,7 @@ export default defineConfig({
           setupFiles: ["tests/tell-failed.ts"],
           include: ["tests/**/*.test.ts"],
           // Each of its many steps has a limit of its own, which tells more.
+          expect: { poll: { timeout: 120_000 } },
           testTimeout: 300_000,
           hookTimeout: 300_000,
         },

@@ -84,9 +84,9 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await app.window.getByRole("img", { name: /Developer Mode chosen/ }).waitFor();
   // What is ticked is what the printer says now.
   const ticked = () => app.window.getByRole("img", { name: "Done" }).count();
-  await expect.poll(ticked, { timeout: 10_000 }).toBe(3);
+  await expect.poll(ticked).toBe(3);
   await app.simulation({ printer: JUNIPER, set: { lanOnly: false } });
-  await expect.poll(ticked, { timeout: 10_000 }).toBe(0);
+  await expect.poll(ticked).toBe(0);
   await app.simulation({ printer: JUNIPER, set: { lanOnly: true } });
   await app.simulation({ printer: JUNIPER, set: { developerMode: true } });
   await press("Next");

@@ -23,7 +23,10 @@ export async function connect(data: string): Promise<Browser> {
     return written.includes("\n") ? written.split("\n", 1)[0] : undefined;
   }, "The application's pages cannot be reached.");
   // The driver's own defaults would put a light theme over the desktop's.
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+  // Only what hangs is to fail by the clock, however busy the computer is.
+  for (const context of browser.contexts()) context.setDefaultTimeout(2 * PATIENCE_MS);
+  return browser;
 }
 
 /** The page with a name, once it is there. */
