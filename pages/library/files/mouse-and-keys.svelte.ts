@@ -55,8 +55,11 @@ export class MouseAndKeys {
       browser.focused = true;
     });
     // What is taken out of the page while it is drawn loses the focus in the middle of that.
-    on("focusout", () =>
+    on("focusout", ({ target }) =>
       queueMicrotask(() => {
+        // A button that goes once it is pressed leaves the keyboard to the list.
+        const isGone = !(target as Node).isConnected;
+        if (isGone && document.activeElement === document.body) browser.focus();
         browser.focused = list.contains(document.activeElement);
       }),
     );
