@@ -16,10 +16,5 @@ if (typeof window !== "undefined") {
   Element.prototype.checkVisibility ??= function (this: Element) {
     return this.isConnected;
   };
-  Element.prototype.moveBefore ??= function (this: Element, node, child) {
-    const focused = document.activeElement as HTMLElement | null;
-    this.insertBefore(node, child);
-    if (node.contains(focused)) focused?.focus();
-  };
   Element.prototype.animate ??= done as unknown as Element["animate"];
 }
