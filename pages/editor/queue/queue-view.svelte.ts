@@ -20,9 +20,9 @@ export class QueueView {
   fresh = $state.raw<ReadonlySet<string>>(new Set());
   readonly #document: BedDocument;
   /** Prints to queue again as soon as their plates are back. */
-  #coming: LostPrint[] = [];
+  #returning: LostPrint[] = [];
   /** What waits of each plate that is there, and what did of those that others have deleted. */
-  readonly #waited = new Map<string, LostPrint[]>();
+  readonly #waiting = new Map<string, LostPrint[]>();
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -51,33 +51,33 @@ export class QueueView {
     $effect(() => {
       for (const { id, queued } of this.#document.plates) {
         const prints = waitingOf([id], live.queue);
-        if (prints.length > 0) this.#waited.set(id, prints);
+        if (prints.length > 0) this.#waiting.set(id, prints);
         // While others delete a plate, the queue may lose its prints before the plate itself is gone.
-        else if (queued === 0) this.#waited.delete(id);
+        else if (queued === 0) this.#waiting.delete(id);
       }
     });
-    $effect(() => () => this.#waited.clear());
+    $effect(() => () => this.#waiting.clear());
   }
 
   /** Has the prints of plates that others deleted come back with them. */
   bringBackDeleted(): void {
-    const deleted = [...this.#waited].filter(([id]) => !this.#document.holds(id));
-    for (const [id] of deleted) this.#waited.delete(id);
+    const deleted = [...this.#waiting].filter(([id]) => !this.#document.holds(id));
+    for (const [id] of deleted) this.#waiting.delete(id);
     const prints = deleted.flatMap(([, waited]) => waited);
     // The last first.
-    this.#coming.push(...prints.sort((a, b) => a.behind.length - b.behind.length));
+    this.#returning.push(...prints.sort((a, b) => a.behind.length - b.behind.length));
   }
 
   /** A step keeps the prints that it takes out of the queue, and gives back those that it has kept. */
   stepped(step: Step, { before, after }: Change): void {
     const there = new Set(idsOf(this.#printable(after)));
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
-    for (const id of gone) this.#waited.delete(id);
+    for (const id of gone) this.#waiting.delete(id);
     // Records of their own: those of before may be being queued just now.
-    const coming = [...this.#coming, ...step.lost.map((print) => ({ ...print }))];
-    const kept = coming.filter(({ job }) => gone.includes(job.bedId));
+    const returning = [...this.#returning, ...step.lost.map((print) => ({ ...print }))];
+    const kept = returning.filter(({ job }) => gone.includes(job.bedId));
     const others = gone.filter((id) => kept.every(({ job }) => job.bedId !== id));
-    this.#coming = coming.filter((print) => !kept.includes(print));
+    this.#returning = returning.filter((print) => !kept.includes(print));
     step.lost = [...kept, ...waitingOf(others, live.queue)];
   }
 
@@ -144,10 +144,10 @@ export class QueueView {
   /** Queues what waited for plates that went and are back. */
   async #queueAgain(): Promise<void> {
     const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
-    const back = this.#coming.filter(({ job }) => filled.includes(job.bedId));
+    const back = this.#returning.filter(({ job }) => filled.includes(job.bedId));
     if (back.length === 0) return;
     const forget = () => {
-      this.#coming = this.#coming.filter((print) => !back.includes(print));
+      this.#returning = this.#returning.filter((print) => !back.includes(print));
     };
     try {
       // While the queue is arranged, other parts on them meanwhile had prints of their own.
