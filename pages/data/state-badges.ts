@@ -1,5 +1,4 @@
-import { BedState, type Job, JobState, type Printer, PrinterStatus, Verdict } from "../../protocol";
-import { blocking } from "./faults";
+import { BedState, type Job, JobState, Verdict } from "../../protocol";
 
 /** How a state is shown on a badge. */
 export interface Look {
@@ -8,67 +7,7 @@ export interface Look {
   tip?: string;
 }
 
-const UNKNOWN: Look = { label: "Unknown", tone: "gray" };
-
-const printerLooks: Partial<Record<PrinterStatus, Look>> = {
-  [PrinterStatus.IDLE]: { label: "Idle", tone: "gray" },
-  [PrinterStatus.PREPARING]: { label: "Preparing", tone: "blue" },
-  [PrinterStatus.PRINTING]: { label: "Printing", tone: "blue" },
-  [PrinterStatus.PAUSED]: {
-    label: "Paused",
-    tone: "orange",
-    tip: "The print is paused and waits for you",
-  },
-  [PrinterStatus.FINISHED]: { label: "Finished", tone: "green" },
-  [PrinterStatus.FAILED]: {
-    label: "Print failed",
-    tone: "red",
-    tip: "The printer says its last print failed",
-  },
-};
-
-export function printerLook({ broken, online, status, stopped }: Printer): Look {
-  if (broken) {
-    const tip = "Marked broken: quarn leaves it alone until it is marked mended";
-    return { label: "Broken", tone: "red", tip };
-  }
-  if (!online) return { label: "Offline", tone: "gray", tip: "quarn does not hear from it now" };
-  if (status === PrinterStatus.FAILED && stopped) return { label: "Print stopped", tone: "gray" };
-  return printerLooks[status] ?? UNKNOWN;
-}
-
-export function running({ status }: Printer): boolean {
-  return (
-    status === PrinterStatus.PRINTING ||
-    status === PrinterStatus.PREPARING ||
-    status === PrinterStatus.PAUSED
-  );
-}
-
-/** Why a printer takes no new print; empty when nothing keeps it. */
-export function waiting(printer: Printer): string {
-  if (printer.broken) return "Waits until it is marked mended";
-  if (!printer.online) return "Waits until it is online";
-  if (running(printer)) return "Waits for this print to end";
-  if (blocking(printer).length > 0) return "Waits until its fault is cleared";
-  if (!printer.controlAllowed) return "Waits until it takes commands";
-  if (!printer.plateClear) return "Waits for a clear plate";
-  return "";
-}
-
-/** What a running print is doing, and its progress bar's colour. */
-export function progressLook({ online, status, current }: Printer): {
-  doing: string;
-  tone: "orange" | "accent" | "gray";
-} {
-  // It may have ended since.
-  if (!online) return { doing: "As last seen", tone: "gray" };
-  if (status === PrinterStatus.PAUSED) return { doing: "Paused", tone: "orange" };
-  const stage = current?.stage;
-  if (stage && stage !== "Printing") return { doing: stage, tone: "accent" };
-  const preparing = status === PrinterStatus.PREPARING;
-  return { doing: preparing ? "Preparing" : "Printing", tone: "accent" };
-}
+export const UNKNOWN: Look = { label: "Unknown", tone: "gray" };
 
 const jobLooks: Partial<Record<JobState, Look>> = {
   [JobState.QUEUED]: { label: "Ready", tone: "gray" },
@@ -111,34 +50,4 @@ const verdictLooks: Partial<Record<Verdict, Look>> = {
 
 export function verdictLook(verdict: Verdict): Look {
   return verdictLooks[verdict] ?? { label: "Not looked at", tone: "gray" };
-}
-
-export function plateLook(clear: boolean): Look {
-  if (clear) return { label: "Clear", tone: "green" };
-  const tip = "The next print waits until the plate is clear";
-  return { label: "Not clear", tone: "orange", tip };
-}
-
-export function controlLook({ controlAllowed }: Printer): Look {
-  if (controlAllowed) return { label: "Takes commands", tone: "green" };
-  const tip = "quarn can watch this printer but cannot start or stop its prints";
-  return { label: "Read only", tone: "gray", tip };
-}
-
-/** Who said whether a plate is clear. */
-export function markBy(by: string): string {
-  return by === "the person, through Vumo" ? "You, through Vumo" : by;
-}
-
-const marks: Record<string, string> = {
-  camera: "From the camera",
-  asked: "Asked on the phone",
-  hand: "By hand",
-  print: "By a print",
-  changer: "By its plate changer",
-};
-
-/** How it was known whether a plate is clear. */
-export function markHow(how: string): string {
-  return marks[how] ?? how;
 }

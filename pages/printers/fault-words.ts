@@ -1,6 +1,6 @@
 import { type Printer, PrinterStatus } from "../../protocol";
 import { faultOf, lookUp } from "../data/faults";
-import { running } from "../data/state-badges";
+import { running } from "../data/printer-states";
 
 interface FaultWords {
   tone: "warning" | "error";

@@ -1,6 +1,6 @@
 import { Axis, type Printer } from "../../../protocol";
 import { temp } from "../../data/formats";
-import { running } from "../../data/state-badges";
+import { running } from "../../data/printer-states";
 
 export interface Move {
   axis: Axis;

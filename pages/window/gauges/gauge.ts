@@ -1,6 +1,6 @@
 import { type Job, JobState, type Printer, PrinterStatus } from "../../../protocol";
 import { minutes, plural } from "../../data/formats";
-import { printerLook, running } from "../../data/state-badges";
+import { printerLook, running } from "../../data/printer-states";
 
 export const GAUGE_WIDTH = 104;
 export const GAUGE_GAP = 8;

@@ -1,5 +1,5 @@
 import type { Job, Printer, Tray } from "../../../protocol";
-import { running } from "../../data/state-badges";
+import { running } from "../../data/printer-states";
 import { countWords, groupsOf } from "../../queue/groups";
 
 /** The queue in a few words. */

@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { PrinterSchema, PrinterStatus } from "../../protocol";
-import { printerLook, progressLook, waiting } from "./state-badges";
+import { printerLook, progressLook, waiting } from "./printer-states";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);
 
