@@ -148,9 +148,9 @@ export async function followQuarn(address: string): Promise<boolean> {
   loaded = after;
   restartAgent();
   for (const kept of ["copies", "blobs"]) {
-    const [old, now] = [before, after].map((quarn) => userFile(kept, quarnKey(quarn)));
+    const folderOf = (quarn: Config) => userFile(kept, quarnKey(quarn));
     // What cannot go along is read anew.
-    await inTurn(() => replaceFolder(now as string, old as string)).catch(() => {});
+    await inTurn(() => replaceFolder(folderOf(after), folderOf(before))).catch(() => {});
   }
   return true;
 }
