@@ -179,16 +179,19 @@ test("a bed is renamed whichever plate is open, and a plate's edits reach the pl
   await expect(editor.edits.addPlates(["C"])).rejects.toThrow("A bed at the top has no folder");
 });
 
-test("plates are queued as they are saved, or not at all", async () => {
+test("plates are queued and copied as they are saved, or not at all", async () => {
   const queue = new FakeQueue();
   const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
   server.before = () => wait(100);
   await move(editor, "a", 5);
   const queued = editor.queueView.queue(true, true, editor.selection.picked);
+  const copied = editor.edits.copy();
   await pass(50);
   expect(queue.asked).toEqual([]);
   await pass(500);
   await queued;
+  const copy = await copied;
+  expect(copy && written([copy])).toBe("copy of A:a5");
   editor.selection.openPlate("C", true);
   await editor.queueView.queue(false, false, editor.selection.picked);
   editor.selection.openPlate("B");

@@ -94,6 +94,10 @@ export class FakeBeds {
         this.beds = [...this.beds, bed];
         return { bed };
       },
+      copyBed: ({ bedId }) => {
+        const copied = this.beds.find(({ id }) => id === bedId);
+        return copied ? { bed: { ...copied, id: `copy of ${bedId}` } } : {};
+      },
       saveSets: async (request) => {
         this.saves.push(request);
         await this.before();
