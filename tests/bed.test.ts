@@ -68,18 +68,19 @@ test("a part that comes while the layout engine fails is told of, and gets its p
 });
 
 const quit = { do: "tray", item: "Quit quarn" };
+const endSession = { do: "session" };
 
-/** Chooses a command and answers what it asks. */
+/** Chooses a command and answers what it asks, if there is an answer. */
 async function asks(
   command: Record<string, string>,
-  answer: string,
+  answer?: string,
   question = "Your last changes to a bed are not saved yet",
 ) {
   await app.desktop({ do: "calls" });
   await app.desktop(command);
   const asked = async () => JSON.stringify(await app.desktop({ do: "calls" })).includes(question);
   await expect.poll(asked).toBe(true);
-  await app.desktop({ do: "answer", dialog: "question", value: answer });
+  if (answer) await app.desktop({ do: "answer", dialog: "question", value: answer });
 }
 
 test("parts on their way hold up quitting, and take nothing from what is typed meanwhile", async () => {
@@ -87,7 +88,8 @@ test("parts on their way hold up quitting, and take nothing from what is typed m
   await app.window.getByRole("grid", { name: "Parts quarn has" }).press("Enter");
   await button("Bringing in Phone stand").waitFor();
   const canvas = app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
-  await canvas.press("Control+a");
+  await canvas.focus();
+  await app.desktop({ do: "menu", item: "Edit/Select All" });
   const line = app.window.getByRole("textbox", { name: "The line cut under the id" });
   await line.click();
   await app.window.keyboard.type("Happy birthday Paola, f");
@@ -125,6 +127,7 @@ test("quitting and reloading ask before they lose what the server could not save
   await app.hold("BedService.SaveSets");
   await rename("For the shop");
   await asks(quit, "Keep open");
+  await asks(endSession, "Keep open");
   await asks(reload, "Keep the page");
   await app.release();
   await expect.poll(bedNames).toContain("For the shop");
@@ -147,8 +150,12 @@ test("quitting and reloading ask before they lose what the server could not save
   const loaded = app.window.waitForEvent("load");
   await asks(reload, "Reload and lose them");
   await loaded;
-  // Nothing is left to ask about.
-  const over = app.window.waitForEvent("close");
-  await app.desktop(quit).catch(() => {});
-  await over;
+
+  // The question goes as soon as nothing is left to ask about.
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await app.hold("BedService.SaveSets");
+  await rename("For the road");
+  await asks(quit);
+  await app.release();
+  await app.ended;
 });

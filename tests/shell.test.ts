@@ -78,6 +78,10 @@ test("a new computer opens its window, and a later launch hands over its file an
   // It ends for good, so that the next launch is not handed to one that is about to.
   await app.window.evaluate(() => window.quarn.quit()).catch(() => {});
   await app.ended;
+
+  // Electron would have had its spell checker's dictionary sent from elsewhere.
+  const kept = JSON.parse(readFileSync(join(app.data, "Preferences"), "utf8"));
+  expect(kept.spellcheck.dictionaries).toEqual([]);
 });
 
 test("the tray and the menu show what they are asked for", async () => {

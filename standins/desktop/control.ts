@@ -60,6 +60,8 @@ const ACTIONS: Record<string, (action: Action) => unknown> = {
   close: ({ page }) => windowOf(page).close(),
   /** The side buttons of a mouse, "backward" and "forward". */
   side: ({ event }) => windowOf("window").emit("app-command", {}, `browser-${event}`),
+  /** Windows is about to end the person's session. */
+  session: () => windowOf("window").emit("query-session-end", { preventDefault() {} }),
   /** A file or link that is opened through the system. */
   app: ({ event, value }) => app.emit(event, { preventDefault() {} }, value),
   update: ({ version }) => updater.downloaded(version),
