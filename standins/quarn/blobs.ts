@@ -85,6 +85,7 @@ export function driveOf(folder: string): string {
 interface Keeper {
   /** Somebody asks for a file, and may be about to name it. */
   asked(hash: string): void;
+  /** A file came, or was found to be whole. */
   came(hash: string): void;
   /** A file is damaged, and now lies aside at this path; or it is gone, and lies nowhere. */
   lost(hash: string, path?: string): void;
@@ -104,11 +105,12 @@ export class Blobs {
   taken = "";
   /** Where new files stay until the drive is back. */
   readonly waiting: string;
-  readonly #own: string;
+  /** Where they are unless a person chooses another folder. */
+  readonly own: string;
 
   constructor(folder: string) {
     this.folder = folder;
-    this.#own = folder;
+    this.own = folder;
     this.waiting = `${folder} waiting`;
   }
 
@@ -116,7 +118,7 @@ export class Blobs {
   get away(): { drive: string; folder: string } | undefined {
     if (this.taken) return { drive: this.taken, folder: this.folder };
     const isAway = (place: string) =>
-      place !== this.#own && place !== this.waiting && !existsSync(place);
+      place !== this.own && place !== this.waiting && !existsSync(place);
     const folder = [this.folder, ...this.others].find(isAway);
     return folder ? { drive: driveOf(folder) || "The drive", folder } : undefined;
   }
@@ -129,7 +131,7 @@ export class Blobs {
   /** The disk that new files go to. */
   get disk(): StatsFs {
     const isThere = this.away?.folder !== this.folder && existsSync(this.folder);
-    return statfsSync(isThere ? this.folder : dirname(this.#own));
+    return statfsSync(isThere ? this.folder : dirname(this.own));
   }
 
   /** So many bytes more can be written to it. */
@@ -193,7 +195,9 @@ export class Blobs {
         throw unkept(error);
       });
       // It may also just have moved.
-      if (!isDamaged && existsSync(path)) return true;
+      if (isDamaged || !existsSync(path)) continue;
+      this.keeper?.came(hash);
+      return true;
     }
     return false;
   }

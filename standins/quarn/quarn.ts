@@ -124,6 +124,9 @@ export class Quarn {
       messages(NotificationSchema),
       tells(Topic.NOTIFICATIONS),
     );
+    // Features ask for files as soon as they start.
+    const { folder: chosen, others } = this.storage.value;
+    Object.assign(this.blobs, { folder: chosen || this.blobs.own, others });
   }
 
   /**
@@ -138,9 +141,11 @@ export class Quarn {
   clear(): void {
     const { id, name } = this.identity;
     const port = this.port.value;
+    const storage = this.storage.value;
     this.records.clear(["joined"]);
     this.note("identity", { id: "", name: "" }).value = { id, name };
     this.port.value = port;
+    this.storage.value = storage;
   }
 
   /**
@@ -178,6 +183,11 @@ export class Quarn {
   /** Where it listened last; 0 before the first time. */
   get port(): Note<number> {
     return this.note("port", 0);
+  }
+
+  /** The folder that a person chose for the files, and those that they are still on their way from. */
+  get storage(): Note<{ folder: string; others: string[] }> {
+    return this.note("storage", { folder: "", others: [] });
   }
 
   /** Who this quarn is to others: the same for as long as its folder exists. */

@@ -2,11 +2,12 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
 import { expect, test, vi } from "vitest";
-import { SettingsService, SliceState, TaskService } from "../../../protocol";
+import { DeriveState, SettingsService, SliceState, TaskService } from "../../../protocol";
 import { setsOf } from "../beds/sets";
 import { sha256 } from "../blobs";
 import { damagedFilesOf } from "../keeping/damaged-files";
 import { libraryOf } from "../library/library";
+import { readAgain } from "../library/read-again";
 import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
 import { testFolder, testQuarn } from "../test-quarn";
@@ -60,6 +61,21 @@ test("a damaged file stays behind while the others move, and is told", async () 
   const [notice] = quarn.notifications.list();
   const aside = /kept in (.*)\.$/.exec(notice?.body ?? "")?.[1] ?? "";
   expect(readFileSync(join(aside, files[1] ?? ""), "utf8")).toBe("B");
+});
+
+test("what was being read when the program ended is found where the files were moved", async () => {
+  const first = await testQuarn();
+  const { quarn, client, folder } = first;
+  quarn.clock.speed = 1000;
+  const { id } = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, BLOCK));
+  await client(SettingsService).moveStorage({ folder: testFolder() });
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  readAgain(quarn, id);
+  first.close();
+  const again = await testQuarn({ folder });
+  const latest = () => again.quarn.entries.get(id)?.latest;
+  await vi.waitFor(() => expect(latest()?.deriveState).not.toBe(DeriveState.PENDING));
+  expect(latest()?.deriveError).toBe("");
 });
 
 test("files leave a folder without what else is in it, and never go into the one that holds them", async () => {

@@ -42,8 +42,6 @@ interface Move {
 /** Where the files are kept, and their way to another folder. */
 class Storage {
   readonly #quarn: Quarn;
-  readonly #own: string;
-  readonly #place;
   #move: Move | undefined;
   #counting: ReturnType<typeof usesOf> | undefined;
   #toldAt = 0;
@@ -51,18 +49,13 @@ class Storage {
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
-    this.#own = quarn.blobs.folder;
-    this.#place = quarn.note("storage", { folder: "", others: [] as string[] });
   }
 
   start(): void {
     const { blobs } = this.#quarn;
-    const { folder, others = [] } = this.#place.value;
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
-    blobs.folder = folder || this.#own;
-    blobs.others = others;
     blobs.clearArriving();
     // The drive may have come back while this program was not running.
     this.#takeWaiting();
@@ -102,7 +95,7 @@ class Storage {
     if (folder && !existsSync(folder)) throw refusal(`There is no folder ${folder}`);
     if (folder && blobs.places.some((place) => isWithin(folder, place)))
       throw refusal("quarn keeps its files in that folder already. Choose one outside it.");
-    const to = folder ? this.#placeIn(folder) : this.#own;
+    const to = folder ? this.#placeIn(folder) : blobs.own;
     if (to === blobs.folder) {
       this.#driveChanged();
       return;
@@ -171,7 +164,7 @@ class Storage {
     return {
       path: folder,
       drive: away || driveOf(folder),
-      own: folder === this.#own,
+      own: folder === blobs.own,
       connected: !away,
       freeBytes: BigInt(Math.floor(blobs.room / STEP) * STEP),
       sizeBytes: BigInt(bsize * blocks),
@@ -181,8 +174,9 @@ class Storage {
   }
 
   #keep(folder: string, others: string[]): void {
-    Object.assign(this.#quarn.blobs, { folder, others });
-    this.#place.value = { folder: folder === this.#own ? "" : folder, others };
+    const { blobs, storage } = this.#quarn;
+    Object.assign(blobs, { folder, others });
+    storage.value = { folder: folder === blobs.own ? "" : folder, others };
   }
 
   #carry(): void {
