@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
@@ -25,7 +25,8 @@ import { writeStl } from "../mesh/stl";
 import { filesOf } from "../queue/prints-kept";
 import { dice } from "../queue/seed";
 import { filesIn } from "../settings/file-folders";
-import { testQuarn } from "../test-quarn";
+import { storageOf } from "../settings/storage";
+import { testFolder, testQuarn } from "../test-quarn";
 import { spareFilesOf } from "./spare-files";
 
 const block = (height: number) =>
@@ -125,6 +126,23 @@ test("a file stays as long as anybody may come back to it, and when the records 
   const later = await anew.quarn.blobs.put(Buffer.from("another picture"));
   await anew.look(31);
   expect(anew.files()).not.toContain(later);
+});
+
+test("where a copy of the data keeps its files too, none of them go", async () => {
+  const first = await open();
+  storageOf(first.quarn).moveTo(testFolder());
+  await vi.waitFor(() => expect(first.quarn.blobs.others).toEqual([]));
+  first.close();
+  const folder = testFolder();
+  cpSync(first.folder, folder, { recursive: true });
+
+  const copy = await open(folder);
+  await copy.bring(20);
+  const files = copy.files();
+  const old = await open(first.folder);
+  await old.look(40);
+  await copy.look(40);
+  expect(old.files()).toEqual(files);
 });
 
 /** Another number is another run. */

@@ -6,6 +6,7 @@ import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { plain, type Touched } from "../records";
 import { filesByGroup } from "../settings/file-folders";
+import { isAlone } from "./alone";
 import { BUNDLE, type Kept } from "./frames";
 import { addHashesIn, addHashesOn } from "./hashes-in";
 
@@ -58,10 +59,14 @@ class SpareFiles {
   }
 
   start(): void {
+    const complain = (error: unknown) =>
+      console.error("looking for files that nobody needs:", error);
+    // Others there are to know of this one, however short it runs.
+    if (!this.#quarn.blobs.away) isAlone(this.#quarn).catch(complain);
     this.#quarn.every(IS_DUE_EVERY_MS, () => {
       const { at } = this.#last.value;
       if (Math.abs(this.#quarn.clock.now() - at) < LOOK_AGAIN_MS) return;
-      this.look().catch((error) => console.error("looking for files that nobody needs:", error));
+      this.look().catch(complain);
     });
   }
 
@@ -104,6 +109,7 @@ class SpareFiles {
     if (this.#isLooking || blobs.away || blobs.others.length > 0) return;
     this.#isLooking = true;
     try {
+      if (!(await isAlone(this.#quarn))) return;
       for (const tidy of this.#tidying) await tidy();
       const no = this.#last.value.no + 1;
       const named = await this.#named();

@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, realpathSync } from "node:fs";
 import { copyFile, mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On, sync } from "../blobs";
+import { replaceFile } from "../keeping/replace-file";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -43,14 +44,14 @@ export function isWithin(folder: string, place: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Says beside files whose they are: which quarn's, and in what place that has them. */
+/** Says beside files whose they are: which quarn's, in what place that has them, and its last mark. */
 const OWNER = "owner.json";
 
-export function claim(place: string, id: string): void {
-  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600, flush: true });
+export function claim(place: string, id: string, mark = ownerOf(place).mark): void {
+  replaceFile(join(place, OWNER), JSON.stringify({ id, place, mark }));
 }
 
-export function ownerOf(place: string): { id?: unknown; place?: unknown } {
+export function ownerOf(place: string): { id?: unknown; place?: unknown; mark?: unknown } {
   try {
     return Object(JSON.parse(readFileSync(join(place, OWNER), "utf8")));
   } catch {
