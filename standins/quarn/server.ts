@@ -33,7 +33,11 @@ async function blob(quarn: Quarn, request: IncomingMessage, response: ServerResp
     return answer(response, 400, "the file that came is not the one named");
   }
   if (request.method !== "GET" && request.method !== "HEAD") return answer(response, 405);
-  if (!quarn.blobs.has(hash)) return answer(response, 404, "no such file");
+  if (!quarn.blobs.has(hash)) {
+    // Who only asks whether it is here is about to send it.
+    if (request.method === "GET") quarn.blobs.keeper?.lost(hash);
+    return answer(response, 404, "no such file");
+  }
   response.writeHead(200, {
     "Content-Type": "application/octet-stream",
     "Content-Length": quarn.blobs.size(hash),

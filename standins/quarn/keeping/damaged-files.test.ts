@@ -10,6 +10,12 @@ import type { Quarn } from "../quarn";
 import { testQuarn } from "../test-quarn";
 import { damagedFilesOf } from "./damaged-files";
 
+const TRIANGLE = polygon([
+  [0, 0],
+  [20, 0],
+  [0, 20],
+]);
+
 /** One bit of it turns over. */
 function damage({ blobs }: Quarn, hash = ""): void {
   const path = blobs.path(hash);
@@ -18,16 +24,50 @@ function damage({ blobs }: Quarn, hash = ""): void {
   writeFileSync(path, bytes);
 }
 
+test("what is gone is made anew when it is asked for, and used again once somebody has put it back", async () => {
+  const first = await testQuarn();
+  const { quarn, client, folder } = first;
+  quarn.clock.speed = 1e6;
+  const file = writeStl(raised(TRIANGLE, 5));
+  const value = { name: "Foot.stl", sha256: await quarn.blobs.put(file) };
+  const part = create(NewPartSchema, { source: { case: "file", value } });
+  const { parts } = await client(LibraryService).bringParts({ parts: [part] });
+  const items = [{ id: "a", entryId: parts[0]?.entry?.id, name: "Foot" }];
+  const id = setsOf(quarn).add([{ name: "Feet", items }], { what: "" })[0]?.id ?? "";
+  const isIn = (of: Quarn, state: SliceState) =>
+    vi.waitFor(() => expect(of.beds.get(id)?.sliceState).toBe(state));
+  await isIn(quarn, SliceState.READY);
+
+  const lose = (hash = "") => {
+    quarn.blobs.remove(hash);
+    quarn.blobs.keeper?.lost(hash);
+    damagedFilesOf(quarn).tell();
+  };
+  const mesh = quarn.beds.get(id)?.summary?.meshSha256;
+  lose("0".repeat(64));
+  expect(quarn.notifications.size).toBe(0);
+  lose(mesh);
+  await isIn(quarn, SliceState.READY);
+  expect(quarn.blobs.has(mesh ?? "")).toBe(true);
+
+  lose(value.sha256);
+  lose(mesh);
+  await isIn(quarn, SliceState.FAILED);
+  const path = quarn.blobs.path(value.sha256);
+  first.close();
+  writeFileSync(path, file);
+  const again = await testQuarn({ folder });
+  again.quarn.clock.speed = 1e6;
+  await isIn(again.quarn, SliceState.READY);
+  const state = () => again.quarn.entries.list()[0]?.latest?.deriveState;
+  await vi.waitFor(() => expect(state()).toBe(DeriveState.DONE));
+});
+
 test("nothing is sliced from a damaged shape, which is told, and read again from its file or brought in again", async () => {
   const { quarn, client } = await testQuarn();
   quarn.clock.speed = 1e6;
-  const triangle = polygon([
-    [0, 0],
-    [20, 0],
-    [0, 20],
-  ]);
   // The name in its head makes it another file than the shape that is read from it.
-  const file = writeStl(raised(triangle, 5));
+  const file = writeStl(raised(TRIANGLE, 5));
   file.set(Buffer.from("a program's name"));
   const bring = async () => {
     const value = { name: "Foot.stl", sha256: await quarn.blobs.put(file) };

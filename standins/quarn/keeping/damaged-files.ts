@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { dirname } from "node:path";
-import { type Bed, type Entry, type Revision, SliceState } from "../../../protocol";
+import { type Bed, DeriveState, type Entry, type Revision, SliceState } from "../../../protocol";
 import { outdate } from "../beds/plates";
 import { sha256On } from "../blobs";
 import { libraryOf } from "../library/library";
@@ -39,6 +39,8 @@ const filesOfSlice = ({ summary }: Bed): string[] =>
     ? [summary.meshSha256, summary.thumbnailSha256, summary.review?.geometrySha256 ?? ""]
     : [];
 
+const filesOfBed = (bed: Bed): string[] => [...shapesOf(bed.items), ...filesOfSlice(bed)];
+
 /** Has the person know of files that are damaged or gone, and makes them anew where it can. */
 class DamagedFiles {
   readonly #quarn: Quarn;
@@ -49,11 +51,12 @@ class DamagedFiles {
     this.#damaged = quarn.records.table("damaged files", plain<Damaged>());
   }
 
-  /** What a disk could not read before it may read now. */
+  /** Somebody may have put a copy back, and what a disk could not read before it may read now. */
   async putBack(): Promise<void> {
+    const { blobs } = this.#quarn;
     for (const { id, path } of this.#damaged.list())
-      if (path && (await sha256On(path).catch(() => "")) === id)
-        await this.#quarn.blobs.adopt(id, path);
+      if (!(await blobs.isWhole(id)) && path && (await sha256On(path).catch(() => "")) === id)
+        await blobs.adopt(id, path);
   }
 
   found(id: string, path = ""): void {
@@ -62,7 +65,7 @@ class DamagedFiles {
     this.#damaged.put({ id, path, isTold: false });
   }
 
-  /** The same came again, and is whole: beds that failed without it are sliced. */
+  /** It is whole again: parts that could not be read without it are, and beds that failed are sliced. */
   came(id: string): void {
     const damaged = this.#quarn.isClosed ? undefined : this.#damaged.get(id);
     if (!damaged) return;
@@ -71,6 +74,10 @@ class DamagedFiles {
       for (const bed of this.#quarn.beds.list())
         if (bed.sliceState === SliceState.FAILED && shapesOf(bed.items).has(id))
           this.#sliceAgain(bed);
+      for (const { entry, revisions } of this.#partsWith(new Set([id])))
+        for (const revision of revisions)
+          if (revision.deriveState === DeriveState.FAILED)
+            readAgain(this.#quarn, entry.id, revision);
       if (this.#damaged.size === 0) withdraw(this.#quarn, (notice) => notice.id === NOTICE);
     });
     if (damaged.path) rm(damaged.path, { force: true }).catch(() => {});
@@ -82,6 +89,7 @@ class DamagedFiles {
     this.#quarn.change(() => {
       // Another folder may have held one of them too.
       for (const { id } of this.#damaged.list()) if (this.#quarn.blobs.has(id)) this.came(id);
+      this.#forgetUnneeded();
       const lost = this.#damaged.list();
       const found = lost.filter(({ isTold }) => !isTold);
       if (found.length === 0) return;
@@ -89,6 +97,17 @@ class DamagedFiles {
       this.#tell(lost);
       this.#makeAnew(new Set(found.map(({ id }) => id)));
     });
+  }
+
+  /** Pages also ask for what is gone since nobody needs it, such as the slice before the last. */
+  #forgetUnneeded(): void {
+    const gone = this.#damaged.list().filter(({ path, isTold }) => !path && !isTold);
+    const hashes = new Set(gone.map(({ id }) => id));
+    const needed = new Set([
+      ...this.#partsWith(hashes).flatMap(({ revisions }) => revisions.flatMap(this.#filesOf)),
+      ...this.#bedsWith(hashes).flatMap(filesOfBed),
+    ]);
+    for (const id of hashes) if (!needed.has(id)) this.#damaged.delete(id);
   }
 
   #tell(lost: readonly Damaged[]): void {
@@ -119,19 +138,20 @@ class DamagedFiles {
   /** The parts that need one of these files, and for which revisions. */
   #partsWith(hashes: Set<string>): { entry: Entry; revisions: Revision[] }[] {
     const library = libraryOf(this.#quarn);
-    const needs = (revision: Revision) =>
-      [...derivedOf(revision), library.source(revision.id)?.sha256 ?? ""].some((hash) =>
-        hashes.has(hash),
-      );
+    const needs = (revision: Revision) => this.#filesOf(revision).some((hash) => hashes.has(hash));
     return this.#quarn.entries
       .list()
       .map((entry) => ({ entry, revisions: library.revisions(entry.id).filter(needs) }))
       .filter(({ revisions }) => revisions.length > 0);
   }
 
+  readonly #filesOf = (revision: Revision): string[] => [
+    ...derivedOf(revision),
+    libraryOf(this.#quarn).source(revision.id)?.sha256 ?? "",
+  ];
+
   #bedsWith(hashes: Set<string>): Bed[] {
-    const needs = (bed: Bed) =>
-      [...shapesOf(bed.items), ...filesOfSlice(bed)].some((hash) => hashes.has(hash));
+    const needs = (bed: Bed) => filesOfBed(bed).some((hash) => hashes.has(hash));
     return this.#quarn.beds.list().filter(needs);
   }
 
