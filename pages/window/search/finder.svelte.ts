@@ -102,14 +102,15 @@ export class Finder {
       });
       if (ask === this.#asking) show(results);
     };
-    await Promise.all([
-      take(findPrints(text), (found) => {
-        this.prints = found;
-      }),
-      take(findCopies(text), (found) => {
-        this.copies = found;
-      }),
-    ]);
+    const prints = take(findPrints(text), (found) => {
+      this.prints = found;
+    });
+    // Copies stand under the prints, which would push them away from whoever wants to open one.
+    const copies = Promise.all([findCopies(text), prints]).then(([found]) => found);
+    const shown = take(copies, (found) => {
+      this.copies = found;
+    });
+    await Promise.all([prints, shown]);
     if (ask !== this.#asking) return;
     this.busy = false;
     this.problem = problem;
