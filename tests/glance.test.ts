@@ -129,8 +129,14 @@ test("the panel tells of a print on a printer that dropped off the network as it
   type Printer = { id: string; name: string };
   const { list } = await app.simulation<{ list: Printer[] }>({ list: "printers", limit: 20 });
   const id = list.find((printer) => printer.name === name)?.id;
-  await app.simulation({ printer: id, set: { online: false } });
   const away = panel.locator(".printer").filter({ hasText: name });
+  // Nobody knows either when a print will be over that is paused.
+  await app.simulation({ printer: id, set: { status: "PRINTER_STATUS_PAUSED" } });
+  await away.getByText("Paused").waitFor();
+  expect(await away.textContent()).not.toContain("done at");
+  await app.simulation({ printer: id, set: { status: "PRINTER_STATUS_PRINTING" } });
+  await away.getByText("done at").waitFor();
+  await app.simulation({ printer: id, set: { online: false } });
   await away.getByText("Offline").waitFor();
   await away.getByText("As last seen").waitFor();
   expect(await away.textContent()).not.toContain("done at");
