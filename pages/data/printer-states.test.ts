@@ -18,6 +18,7 @@ test("a printer's state, and why it takes no print", () => {
     [{ ...ready, errors, plateClear: false }, "Idle", "Waits until its fault is cleared"],
     [{ ...ready, errors, codesAside: ["HMS_1"] }, "Idle", ""],
     [{ ...ready, controlAllowed: false }, "Idle", "Waits until it takes commands"],
+    [{ ...ready, accessCodeRefused: true }, "Idle", "Waits for its new access code"],
     [{ ...ready, status: FAILED, plateClear: false }, "Print failed", "Waits for a clear plate"],
     [{ ...ready, status: FAILED, stopped: true }, "Print stopped", ""],
   ];

@@ -45,6 +45,7 @@ export function waiting(printer: Printer): string {
   if (!printer.online) return "Waits until it is online";
   if (running(printer)) return "Waits for this print to end";
   if (blocking(printer).length > 0) return "Waits until its fault is cleared";
+  if (printer.accessCodeRefused) return "Waits for its new access code";
   if (!printer.controlAllowed) return "Waits until it takes commands";
   if (!printer.plateClear) return "Waits for a clear plate";
   return "";
@@ -68,6 +69,12 @@ export function plateLook(clear: boolean): Look {
   if (clear) return { label: "Clear", tone: "green" };
   const tip = "The next print waits until the plate is clear";
   return { label: "Not clear", tone: "orange", tip };
+}
+
+/** Why a printer takes no commands, in a sentence without its end; empty when it does. */
+export function whyNoCommands({ name, accessCodeRefused, controlAllowed }: Printer): string {
+  if (accessCodeRefused) return `${name} turns away quarn’s access code`;
+  return controlAllowed ? "" : `${name} does not take commands from quarn yet`;
 }
 
 export function controlLook({ controlAllowed }: Printer): Look {

@@ -1,6 +1,6 @@
 import { Axis, type Printer } from "../../../protocol";
 import { temp } from "../../data/formats";
-import { running } from "../../data/printer-states";
+import { running, whyNoCommands } from "../../data/printer-states";
 
 export interface Move {
   axis: Axis;
@@ -78,7 +78,8 @@ export function keyMove({ key, shiftKey, metaKey, ctrlKey, altKey }: Keys): KeyM
 export function blocked(p: Printer): string {
   if (!p.online) return `${p.name} is offline.`;
   if (running(p)) return `${p.name} has a print on it. It can be moved once the print is over.`;
-  return p.controlAllowed ? "" : `${p.name} does not take commands from quarn yet.`;
+  const why = whyNoCommands(p);
+  return why && `${why}.`;
 }
 
 export function arrowsBlocked({ homed }: Printer): string {

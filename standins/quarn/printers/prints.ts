@@ -295,6 +295,8 @@ export function commanded(quarn: Quarn, id: string): { printer: Printer; machine
   const printer = found(quarn.printers.get(id), "the printer");
   const machine = found(quarn.machines.get(id), "the printer");
   if (!printer.online) throw refusal(`${printer.name} is offline`);
+  if (printer.accessCodeRefused)
+    throw refusal(`${printer.name} turns away quarn’s access code: type the new one on its page`);
   if (!printer.controlAllowed)
     throw refusal(`${printer.name} does not take commands from quarn yet`);
   return { printer, machine };

@@ -30,12 +30,14 @@ function hasNozzle(printer: Printer, { settings }: Bed): boolean {
   return !size || Math.abs(size - (settings?.nozzle || USUAL_NOZZLE)) < 0.01;
 }
 
-type Obstacle = "nozzle" | "filament" | "codes" | "commands" | "offline" | "broken" | "slice";
+type Obstacle =
+  "nozzle" | "filament" | "codes" | "access" | "commands" | "offline" | "broken" | "slice";
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
 export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   if (printer.broken) return "broken";
   if (!printer.online) return "offline";
+  if (printer.accessCodeRefused) return "access";
   if (!printer.controlAllowed) return "commands";
   const model = bed.settings?.model;
   if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
@@ -48,6 +50,7 @@ export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
 const ONE: Record<Obstacle, string> = {
   filament: "does not hold its filament",
   codes: "reports a fault",
+  access: "turns away quarn’s access code",
   commands: "takes no commands yet",
   offline: "is offline",
   broken: "is marked broken",
@@ -56,7 +59,16 @@ const ONE: Record<Obstacle, string> = {
 };
 
 /** The obstacle that is told when several printers each have their own: the easiest to remove. */
-const ORDER: Obstacle[] = ["codes", "filament", "commands", "offline", "nozzle", "slice", "broken"];
+const ORDER: Obstacle[] = [
+  "codes",
+  "filament",
+  "access",
+  "commands",
+  "offline",
+  "nozzle",
+  "slice",
+  "broken",
+];
 
 /** Why none of these printers can print a bed, in a sentence. */
 export function whyNone(printers: Printer[], bed: Bed): string {

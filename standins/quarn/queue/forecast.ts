@@ -31,6 +31,7 @@ interface Lane {
 function takesNothing(printer: Printer): string {
   if (printer.broken) return "Marked broken";
   if (!printer.online) return "Offline";
+  if (printer.accessCodeRefused) return "Turns away quarn’s access code";
   if (!printer.controlAllowed) return "Takes no commands yet";
   return blockingCodes(printer).length ? "Reports a fault" : "";
 }
