@@ -34,6 +34,8 @@ export async function showWindow(to?: Navigation, minimized = false) {
     return;
   }
   if (window.isMinimized()) window.restore();
+  // On Linux it would stay unseen on the workspace where it was left; this brings it to the current one.
+  if (surroundings.platform === "linux") window.setVisibleOnAllWorkspaces(false);
   window.show();
   window.focus();
 }
