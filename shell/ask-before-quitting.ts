@@ -71,9 +71,10 @@ function ask(leaving: Leaving, lost: typeof unsavedWork): Promise<boolean> {
   const isAsked = () => asked === mine;
   const mine = { leaving, answer: decide(leaving, lost, isAsked) };
   asked = mine;
-  void mine.answer.then(() => {
+  const settle = () => {
     if (isAsked()) asked = undefined;
-  });
+  };
+  mine.answer.then(settle, settle);
   return mine.answer;
 }
 

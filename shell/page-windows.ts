@@ -106,7 +106,10 @@ export function makePage(name: PageName, look: BrowserWindowConstructorOptions) 
   offerEditing(window);
   return {
     window,
-    load: () => load(window, name).catch((error) => console.error(`${name}:`, error)),
+    load: () =>
+      load(window, name).catch((error) => {
+        if (!leaving) console.error(`${name}:`, error);
+      }),
   };
 }
 
