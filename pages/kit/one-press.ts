@@ -8,15 +8,22 @@ const TYPED_IN = 'textarea, [contenteditable="true"]';
  */
 export function onePressEach(): void {
   let first: Element | null = null;
+  let pressed: EventTarget | null = null;
   const repeats = ({ target }: Event) => target instanceof Element && target.closest(REPEATS);
   const click = (event: MouseEvent) => {
     const stepping = repeats(event) || null;
     if (event.detail <= 1) first = stepping;
     else if (!stepping || stepping !== first) drop(event);
   };
+  // Nor does it select a word of what came into its place, or take the focus there.
+  const down = (event: MouseEvent) => {
+    if (event.detail <= 1) pressed = event.target;
+    else if (event.target !== pressed) event.preventDefault();
+  };
   const key = (event: KeyboardEvent) => {
     if (event.repeat && presses(event) && !repeats(event)) drop(event);
   };
+  addEventListener("mousedown", down, { capture: true });
   addEventListener("click", click, { capture: true });
   addEventListener("keydown", key, { capture: true });
 }
