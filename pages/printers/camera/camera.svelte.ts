@@ -118,25 +118,24 @@ async function frame(address: string, signal: AbortSignal): Promise<Blob | undef
   }
 }
 
+/** By canvas, which of all frames was drawn there last. */
+const drawnLast = new WeakMap<HTMLCanvasElement, number>();
+let frames = 0;
+
 /**
  * Draws a frame, whose memory is free again with the next one: of pictures with addresses of their
- * own the browser would keep hundreds.
+ * own the browser would keep hundreds. One that is ready late is drawn too, unless a newer one was:
+ * on a busy computer all may be late, and the picture would stand still.
  */
-export function draw(canvas: HTMLCanvasElement, frame: Blob | undefined): () => void {
-  let isNewest = true;
-  if (!frame) return () => {};
-  createImageBitmap(frame).then(
-    (picture) => {
-      if (!isNewest) return picture.close();
-      const { width, height } = picture;
-      if (canvas.width !== width || canvas.height !== height)
-        Object.assign(canvas, { width, height });
-      canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(picture);
-    },
-    // Then the last one stays.
-    () => {},
-  );
-  return () => {
-    isNewest = false;
-  };
+export async function draw(canvas: HTMLCanvasElement, frame?: Blob): Promise<void> {
+  if (!frame) return;
+  const turn = ++frames;
+  const picture = await createImageBitmap(frame).catch(() => undefined);
+  // Then the last one stays.
+  if (!picture) return;
+  if (turn < (drawnLast.get(canvas) ?? 0)) return picture.close();
+  drawnLast.set(canvas, turn);
+  const { width, height } = picture;
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+  canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(picture);
 }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { Camera, PATIENCE, SILENT_MS } from "./camera.svelte";
+import { Camera, draw, PATIENCE, SILENT_MS } from "./camera.svelte";
 import { dropOldFrames, KEEP, keep, lastFrame, SAVE_EVERY } from "./last-frames";
 
 const HOUR = 60 * 60_000;
@@ -141,4 +141,23 @@ test("a hidden window asks its cameras for nothing", async () => {
   await wait();
   expect([asked.length, camera.live]).toEqual([2, true]);
   end();
+});
+
+test("frames that are ready only after the next has come are drawn, and never over a newer one", async () => {
+  const drawn: string[] = [];
+  const ready: (() => void)[] = [];
+  vi.stubGlobal("createImageBitmap", async (name: string) => {
+    await new Promise<void>((done) => ready.push(done));
+    return { name, close: () => {} };
+  });
+  const canvas = document.createElement("canvas");
+  const transferFromImageBitmap = ({ name }: { name: string }) => drawn.push(name);
+  canvas.getContext = (() => ({ transferFromImageBitmap })) as never;
+  const all = ["a", "b", "c"].map((name) => draw(canvas, name as never));
+  for (const turn of [0, 2, 1]) {
+    ready[turn]?.();
+    await wait();
+  }
+  await Promise.all(all);
+  expect(drawn).toEqual(["a", "c"]);
 });
