@@ -42,6 +42,8 @@ if (data) app.setPath("userData", data);
 registerScheme();
 // With the usual sixteen, the seventeenth 3D view would blank the oldest.
 app.commandLine.appendSwitch("max-active-webgl-contexts", "64");
+// Without a graphics card, 3D is drawn all the same: what is drawn comes with the application.
+app.commandLine.appendSwitch("enable-unsafe-swiftshader");
 // The hidden panel raises notifications.
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 

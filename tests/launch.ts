@@ -43,7 +43,7 @@ export async function startElectron(
 ): Promise<ChildProcess> {
   if (process.platform === "linux") screen ??= openScreen();
   const switches = [
-    ...["--no-sandbox", "--remote-debugging-port=0", "--enable-unsafe-swiftshader"],
+    ...["--no-sandbox", "--remote-debugging-port=0"],
     ...[...reach(hosts), `--user-data-dir=${data}`],
   ];
   return spawn(program, [...switches, ...args], {

@@ -40,7 +40,7 @@ function place(): string {
 function fetched(folder: string): Buffer | undefined {
   const npm = spawnSync(
     "npm",
-    ["pack", "--json", "--prefer-offline", "--loglevel=error", PACKAGE],
+    ["pack", "--json", "--prefer-offline", "--no-update-notifier", "--loglevel=error", PACKAGE],
     {
       cwd: folder,
       encoding: "utf8",
