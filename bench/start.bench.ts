@@ -50,7 +50,7 @@ async function firstDrawn(
 async function drawnAt(data: string, kind: "words" | "picture"): Promise<number> {
   const browser = await connect(data);
   const window = await pageOf(browser, "window");
-  const drawn = await window.evaluate(
+  return window.evaluate(
     (kind) =>
       new Promise<number>((done) => {
         // Each paint that is larger than those before; only a picture's has an address.
@@ -62,7 +62,6 @@ async function drawnAt(data: string, kind: "words" | "picture"): Promise<number>
       }),
     kind,
   );
-  return drawn;
 }
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
@@ -71,9 +70,9 @@ type Start = () => Promise<number>;
 
 /** The usual time of a start, and how many times as long as the other's it is. */
 async function beside(start: Start, other: Start): Promise<{ ms: number; times: number }> {
-  // The first start of each makes its data.
+  // The first start of each makes its data, after which a page starts anew.
   await other();
-  await start();
+  await start().catch(() => {});
   const pairs: [number, number][] = [];
   for (let pair = 0; pair < PAIRS; pair++) {
     // Whoever comes second finds the files of the first still read: they take turns.
