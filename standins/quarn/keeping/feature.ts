@@ -1,11 +1,13 @@
 import type { Feature } from "../feature";
 import { notify } from "../notices/notifications";
 import type { Quarn } from "../quarn";
+import { filesIn } from "../settings/file-folders";
 import { damagedFilesOf } from "./damaged-files";
 import type { Damage } from "./journal";
 import { spareFilesOf } from "./spare-files";
 
 const AGAIN_MS = 5000;
+const PUT_BACK_MS = 10 * 60_000;
 
 const FULL = "disk-full";
 
@@ -56,11 +58,17 @@ export const keeping: Feature = {
       lost: (hash, path) => damaged.found(hash, path),
     };
     spare.start();
-    damaged.putBack().catch((error) => console.error("putting damaged files back:", error));
+    const putBack = () =>
+      damaged.putBack().catch((error) => console.error("putting damaged files back:", error));
+    putBack();
+    quarn.every(PUT_BACK_MS, putBack);
     let told: Damage | undefined;
     const look = () => {
       const { damage } = quarn.records;
-      if (damage && damage !== told) tellDamage(quarn, damage);
+      if (damage && damage !== told) {
+        tellDamage(quarn, damage);
+        spare.keepForLostRecords(quarn.blobs.places.flatMap(filesIn));
+      }
       told = damage;
     };
     look();

@@ -1,4 +1,4 @@
-import { cpSync, rmSync } from "node:fs";
+import { cpSync, rmSync, statSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
@@ -104,29 +104,35 @@ test("what the slices before left goes soon, also after a restart, and its bed c
   await again.sliced();
 });
 
-test("a file stays as long as anybody may come back to it, and when the records are lost", async () => {
-  const first = await open();
-  const { quarn, look } = first;
-  const sha256 = await quarn.blobs.put(Buffer.from("a picture"));
-  const isThere = ({ files }: typeof first) => files().includes(sha256);
-  await look(30);
-  expect(quarn.blobs.has(sha256)).toBe(true);
-  await look(30);
-  // A record names it, if only between two looks.
-  quarn.notifications.put(create(NotificationSchema, { id: "a", pictureSha256: [sha256] }));
-  quarn.notifications.delete("a");
-  await look(30);
-  expect(isThere(first)).toBe(true);
-  first.close();
-  rmSync(join(first.folder, "records"));
+test.each([
+  ["lost", rmSync],
+  ["cut off", (path: string) => truncateSync(path, statSync(path).size / 2)],
+])(
+  "a file stays as long as anybody may come back to it, and when the records are %s",
+  async (_, harm) => {
+    const first = await open();
+    const { quarn, look } = first;
+    const sha256 = await quarn.blobs.put(Buffer.from("a picture"));
+    const isThere = ({ files }: typeof first) => files().includes(sha256);
+    await look(30);
+    expect(quarn.blobs.has(sha256)).toBe(true);
+    await look(30);
+    // A record names it, if only between two looks.
+    quarn.notifications.put(create(NotificationSchema, { id: "a", pictureSha256: [sha256] }));
+    quarn.notifications.delete("a");
+    await look(30);
+    expect(isThere(first)).toBe(true);
+    first.close();
+    harm(join(first.folder, "records"));
 
-  const anew = await open(first.folder);
-  await anew.look(40);
-  expect(isThere(anew)).toBe(true);
-  const later = await anew.quarn.blobs.put(Buffer.from("another picture"));
-  await anew.look(31);
-  expect(anew.files()).not.toContain(later);
-});
+    const anew = await open(first.folder);
+    await anew.look(40);
+    expect(isThere(anew)).toBe(true);
+    const later = await anew.quarn.blobs.put(Buffer.from("another picture"));
+    await anew.look(31);
+    expect(anew.files()).not.toContain(later);
+  },
+);
 
 test("where a copy of the data keeps its files too, none of them go", async () => {
   const first = await open();

@@ -87,7 +87,7 @@ class SpareFiles {
     });
   }
 
-  /** With the records gone, nothing names these; a person may put a copy of the records back. */
+  /** With records gone, nothing may name these; a person may put a copy of the records back. */
   keepForLostRecords(hashes: readonly string[]): void {
     this.#quarn.change(() => {
       for (const id of hashes) this.#before.put({ id });
