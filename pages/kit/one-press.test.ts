@@ -17,6 +17,12 @@ test("a double click and a held key press once, and each press of a stepper coun
     ids.forEach((id, i) => {
       at(id)?.dispatchEvent(new MouseEvent("click", { detail: i + 1, bubbles: true }));
     });
+  /** What stands elsewhere in the window comes under the pointer as the window grows. */
+  const pressMoved = (...ids: string[]) =>
+    ids.forEach((id, clientY) => {
+      const event = { detail: 1, screenY: 99, clientY, bubbles: true };
+      at(id)?.dispatchEvent(new MouseEvent("click", event));
+    });
   const hold = (id: string, key: string) => {
     for (const repeat of [false, true])
       at(id)?.dispatchEvent(new KeyboardEvent("keydown", { key, repeat, bubbles: true }));
@@ -24,6 +30,7 @@ test("a double click and a held key press once, and each press of a stepper coun
   const cases: [() => void, string[]][] = [
     [() => press("off", "off"), ["off click"]],
     [() => press("off", "more"), ["off click"]],
+    [() => pressMoved("off", "text"), ["off click"]],
     [() => press("more", "more", "fewer"), ["more click", "more click", "fewer click"]],
     [() => hold("off", "Enter"), ["off keydown"]],
     [() => hold("off", "ArrowDown"), ["off keydown", "off keydown"]],

@@ -1,4 +1,8 @@
 const REPEATS = "[data-repeats]";
+/** How long the second click of a double click may take. */
+const DOUBLE_MS = 500;
+/** How far the pointer may move between the two. */
+const DOUBLE_PX = 5;
 const TYPED_IN = 'textarea, [contenteditable="true"]';
 
 /**
@@ -10,9 +14,13 @@ export function onePressEach(): void {
   let first: Element | null = null;
   let pressed: EventTarget | null = null;
   const repeats = ({ target }: Event) => target instanceof Element && target.closest(REPEATS);
+  let last: MouseEvent | undefined;
   const click = (event: MouseEvent) => {
     const stepping = repeats(event) || null;
-    if (event.detail <= 1) first = stepping;
+    // The keyboard's have no place.
+    const again = event.detail > 1 || (event.detail === 1 && last && isSecond(last, event));
+    if (event.detail > 0) last = event;
+    if (!again) first = stepping;
     else if (!stepping || stepping !== first) drop(event);
   };
   // Nor does it select a word of what came into its place, or take the focus there.
@@ -26,6 +34,17 @@ export function onePressEach(): void {
   addEventListener("mousedown", down, { capture: true });
   addEventListener("click", click, { capture: true });
   addEventListener("keydown", key, { capture: true });
+}
+
+/**
+ * The second click of a double click, though it is counted as one of its own: the window moved under
+ * the pointer, as the tray's panel does when the first makes it grow.
+ */
+function isSecond(last: MouseEvent, event: MouseEvent): boolean {
+  const way = Math.hypot(event.screenX - last.screenX, event.screenY - last.screenY);
+  const isQuick = event.timeStamp - last.timeStamp < DOUBLE_MS;
+  const offset = ({ screenY, clientY }: MouseEvent) => screenY - clientY;
+  return isQuick && way < DOUBLE_PX && offset(last) !== offset(event);
 }
 
 /** Enter hands over what is in a field, and Space writes one there. */
