@@ -5,6 +5,9 @@ import { claim, ownerOf } from "../settings/file-folders";
 /** Stands in place of a mark for good once two have met. */
 const SHARED = "shared";
 
+/** Whether others are known to need the files in a folder too. */
+export const isShared = (folder: string) => ownerOf(folder).mark === SHARED;
+
 /**
  * Whether no other program keeps its files in the same folder. A copy of a quarn's data, such as on a
  * person's next computer, goes on with the folder that was chosen for the files, and from then on

@@ -136,8 +136,11 @@ test.each([
 
 test("where a copy of the data keeps its files too, none of them go", async () => {
   const first = await open();
-  storageOf(first.quarn).moveTo(testFolder());
-  await vi.waitFor(() => expect(first.quarn.blobs.others).toEqual([]));
+  const move = async ({ quarn }: typeof first, folder: string) => {
+    storageOf(quarn).moveTo(folder);
+    await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
+  };
+  await move(first, testFolder());
   first.close();
   const folder = testFolder();
   cpSync(first.folder, folder, { recursive: true });
@@ -148,7 +151,8 @@ test("where a copy of the data keeps its files too, none of them go", async () =
   const old = await open(first.folder);
   await old.look(40);
   await copy.look(40);
-  expect(old.files()).toEqual(files);
+  await move(copy, "");
+  expect([old.files(), copy.files()]).toEqual([files, files]);
 });
 
 /** Another number is another run. */

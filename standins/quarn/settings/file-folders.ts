@@ -59,8 +59,8 @@ export function ownerOf(place: string): { id?: unknown; place?: unknown; mark?: 
   }
 }
 
-/** Takes a file from one folder to another, where it is whole and on the disk before it leaves. */
-export async function moveChecked(from: string, to: string, hash: string): Promise<void> {
+/** Has a file stand in another folder as well, whole and on the disk. */
+export async function copyChecked(from: string, to: string, hash: string): Promise<void> {
   const path = pathIn(to, hash);
   const part = arrivingIn(to);
   for (const folder of [dirname(path), dirname(part)])
@@ -76,8 +76,6 @@ export async function moveChecked(from: string, to: string, hash: string): Promi
     await rm(part, { force: true });
     throw error;
   }
-  // A move that this one follows may just have taken it along.
-  await rm(pathIn(from, hash), { force: true });
 }
 
 /** Removes a folder whose files have left, unless something else is in it. */

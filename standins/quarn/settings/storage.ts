@@ -1,15 +1,17 @@
 import { existsSync, mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { Topic } from "../../../protocol";
 import { driveOf, pathIn } from "../blobs";
+import { isShared } from "../keeping/alone";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
 import {
   claim,
+  copyChecked,
   filesIn,
   isWithin,
-  moveChecked,
   ownerOf,
   removeEmpty,
   samePlace,
@@ -193,7 +195,13 @@ class Storage {
     // The one before ends at its next file.
     if (under) await clock.takes(TELL_MS);
     const left = () =>
-      blobs.others.flatMap((from) => filesIn(from).map((hash) => ({ from, hash })));
+      blobs.others.flatMap((from) => {
+        // A copy of this quarn's data needs them there too.
+        const stays = isShared(from);
+        const isDone = (hash: string) => stays && existsSync(pathIn(blobs.folder, hash));
+        const hashes = filesIn(from).filter((hash) => !isDone(hash));
+        return hashes.map((hash) => ({ from, hash, stays }));
+      });
     const goesOn = () => this.#move === move && !this.#ended;
     for (;;) {
       while (blobs.away && goesOn()) await clock.takes(TELL_MS);
@@ -204,12 +212,14 @@ class Storage {
       if (files.length === 0) break;
       const bytes = files.reduce((sum, { hash }) => sum + blobs.size(hash), 0);
       move.totalBytes = move.doneBytes + bytes;
-      for (const { from, hash } of files) {
+      for (const { from, hash, stays } of files) {
         while (blobs.away && goesOn()) await clock.takes(TELL_MS);
         if (!goesOn()) return;
         const size = blobs.size(hash);
         try {
-          await moveChecked(from, blobs.folder, hash);
+          await copyChecked(from, blobs.folder, hash);
+          // A move that this one follows may just have taken it along.
+          if (!stays) await rm(pathIn(from, hash), { force: true });
           move.doneBytes += size;
           move.problem = "";
         } catch (error) {
@@ -227,7 +237,7 @@ class Storage {
     const emptied = blobs.others;
     this.#keep(blobs.folder, []);
     this.#move = undefined;
-    for (const other of emptied) await removeEmpty(other);
+    for (const other of emptied) if (!isShared(other)) await removeEmpty(other);
     this.#tell();
   }
 
