@@ -119,6 +119,11 @@ test.each<[happens: Deed, notice: string, answers: Record<string, string>]>([
       again: "FAILED full FAILED (The nozzle clogged) QUEUED",
     },
   ],
+  [
+    "is done",
+    "open update: Rowan has printed Hooks: Its plate waits to be cleared for the next print.",
+    { handled: "FINISHED clear SUCCEEDED" },
+  ],
 ])("a print that %s asks, and each answer does what it says", async (happens, notice, answers) => {
   for (const [choice, after] of Object.entries(answers)) {
     const { deeds, answer, state, told, notices } = await printing();

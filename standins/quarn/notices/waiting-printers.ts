@@ -38,6 +38,7 @@ function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
       kind: "update",
       title: `${where} has printed ${name}`,
       body: "Its plate waits to be cleared for the next print.",
+      choices: [CLEARED],
     };
   if (wait === "failed")
     return {
