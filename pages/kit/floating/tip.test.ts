@@ -126,14 +126,17 @@ test("goes once the element is pressed by a key, which clicks it", () => {
   expect(bubble()).toBeUndefined();
 });
 
-test("Escape hides it and goes on", () => {
+test("Escape hides it and goes on, and shows none where the focus goes back to", () => {
   const { button } = element("One");
+  vi.spyOn(button, "matches").mockReturnValue(true);
   send(button, "pointerover");
   vi.advanceTimersByTime(300);
-  const heard = vi.fn();
+  const heard = vi.fn(() => button.focus());
   button.addEventListener("keydown", heard);
   button.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  vi.advanceTimersByTime(300);
   expect([bubble(), heard.mock.calls.length]).toEqual([undefined, 1]);
+  button.dispatchEvent(new KeyboardEvent("keyup", { key: "Escape", bubbles: true }));
 });
 
 test("an attribute does for text, follows it, and goes with its element", async () => {

@@ -224,8 +224,17 @@ function beginIn({ target, relatedTarget: from, pointerType }: PointerEvent): vo
   }
 }
 
+/** Something is closed by its key, and the focus goes back to what opened it: that is known. */
+let escaping = false;
+
+function keyed({ key, type }: KeyboardEvent): void {
+  escaping = key === "Escape" && type === "keydown";
+  if (escaping) hide();
+}
+
 /** Only the element that itself has the focus, and by the keyboard. */
 function focused({ target }: FocusEvent): void {
+  if (escaping) return;
   if (target instanceof Element && wordsOf(target) && target.matches(":focus-visible"))
     begin(target);
 }
@@ -244,6 +253,6 @@ if (typeof window !== "undefined") {
   addEventListener("focusin", focused, early);
   addEventListener("scroll", hide, early);
   addEventListener("resize", hide, early);
-  addEventListener("keydown", (event) => event.key === "Escape" && hide(), early);
+  for (const type of ["keydown", "keyup"] as const) addEventListener(type, keyed, early);
   addEventListener("blur", (event) => event.target === window && hide());
 }
