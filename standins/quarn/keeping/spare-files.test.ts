@@ -1,4 +1,4 @@
-import { cpSync, rmSync, statSync, truncateSync } from "node:fs";
+import { cpSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
@@ -27,7 +27,7 @@ import { dice } from "../queue/seed";
 import { filesIn } from "../settings/file-folders";
 import { storageOf } from "../settings/storage";
 import { testFolder, testQuarn } from "../test-quarn";
-import { spareFilesOf } from "./spare-files";
+import { LOOKS, spareFilesOf } from "./spare-files";
 
 const block = (height: number) =>
   writeStl(
@@ -106,7 +106,7 @@ test("what the slices before left goes soon, also after a restart, and its bed c
 
 test.each([
   ["lost", rmSync],
-  ["cut off", (path: string) => truncateSync(path, statSync(path).size / 2)],
+  ["cut off", (path: string) => truncateSync(path, 1000)],
 ])(
   "a file stays as long as anybody may come back to it, and when the records are %s",
   async (_, harm) => {
@@ -114,22 +114,22 @@ test.each([
     const { quarn, look } = first;
     const sha256 = await quarn.blobs.put(Buffer.from("a picture"));
     const isThere = ({ files }: typeof first) => files().includes(sha256);
-    await look(30);
+    await look(LOOKS);
     expect(quarn.blobs.has(sha256)).toBe(true);
-    await look(30);
+    await look(LOOKS);
     // A record names it, if only between two looks.
     quarn.notifications.put(create(NotificationSchema, { id: "a", pictureSha256: [sha256] }));
     quarn.notifications.delete("a");
-    await look(30);
+    await look(LOOKS);
     expect(isThere(first)).toBe(true);
     first.close();
     harm(join(first.folder, "records"));
 
     const anew = await open(first.folder);
-    await anew.look(40);
+    await anew.look(LOOKS + 1);
     expect(isThere(anew)).toBe(true);
     const later = await anew.quarn.blobs.put(Buffer.from("another picture"));
-    await anew.look(31);
+    await anew.look(LOOKS + 1);
     expect(anew.files()).not.toContain(later);
   },
 );
@@ -149,8 +149,8 @@ test("where a copy of the data keeps its files too, none of them go", async () =
   await copy.bring(20);
   const files = copy.files();
   const old = await open(first.folder);
-  await old.look(40);
-  await copy.look(40);
+  await old.look(LOOKS + 1);
+  await copy.look(LOOKS + 1);
   await move(copy, "");
   expect([old.files(), copy.files()]).toEqual([files, files]);
 });
@@ -167,7 +167,7 @@ test("whatever people do, no file goes that can still be asked for", async () =>
   /** What pages took off their beds or copied, and may put back. */
   const held: { bed: Bed; until: number }[] = [];
   const aBed = () => one(at.quarn.beds.list());
-  const hold = (bed: Bed) => held.push({ bed, until: looks + 25 });
+  const hold = (bed: Bed) => held.push({ bed, until: looks + LOOKS - 5 });
 
   const missing = new Set<string>();
   const check = async () => {
@@ -239,7 +239,7 @@ test("whatever people do, no file goes that can still be asked for", async () =>
       at = await open(at.folder);
     },
     async () => {
-      const times = one([1, 1, 2, 40]) ?? 1;
+      const times = one([1, 1, 2, LOOKS + 10]) ?? 1;
       // Others go on meanwhile.
       await Promise.all([at.look(times), one(deeds)?.()]);
       looks += times;

@@ -16,10 +16,11 @@ const IS_DUE_EVERY_MS = 10 * 60_000;
 
 /**
  * A file goes when so many looks in a row found no record that names it, and nobody asked for it
- * meanwhile: a page may still take back what it did, or paste what it copied. Counted are looks, not
- * days, as nobody can change anything while the program does not run, and clocks are set wrong.
+ * meanwhile: a page that was left open over a long holiday may still take back what it did, paste what
+ * it copied, or bring in what it has sent. Counted are looks, not days, as nobody can change anything
+ * while the program does not run, and clocks are set wrong.
  */
-const LOOKS = 30;
+export const LOOKS = 100;
 /** The same for what is made again whenever it is needed. */
 const LOOKS_IF_MADE = 1;
 
