@@ -61,7 +61,6 @@ export default async function measure(): Promise<Figure[]> {
       await page.evaluate(tag, list[0]?.id ?? "");
       await wait(SETTLED_MS);
     });
-    // The stand-in hands bytes over as text, which takes it far longer than Electron.
     const handing = await busiest(page, () =>
       page.evaluate((size) => window.quarn.keepCopy("", "live/beds", new Uint8Array(size)), COPY),
     );
