@@ -1,8 +1,7 @@
-import { readdirSync, readFileSync, realpathSync } from "node:fs";
+import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { copyFile, mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On, sync } from "../blobs";
-import { replaceFile } from "../keeping/replace-file";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -44,14 +43,17 @@ export function isWithin(folder: string, place: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Says beside files whose they are: which quarn's, in what place that has them, and its last mark. */
+/** Says beside files whose they are: which quarn's, and in what place that has them. */
 const OWNER = "owner.json";
 
-export function claim(place: string, id: string, mark = ownerOf(place).mark): void {
-  replaceFile(join(place, OWNER), JSON.stringify({ id, place, mark }));
+/** Left there by the program that used them last. */
+export const markIn = (place: string) => join(place, "mark");
+
+export function claim(place: string, id: string): void {
+  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600, flush: true });
 }
 
-export function ownerOf(place: string): { id?: unknown; place?: unknown; mark?: unknown } {
+export function ownerOf(place: string): { id?: unknown; place?: unknown } {
   try {
     return Object(JSON.parse(readFileSync(join(place, OWNER), "utf8")));
   } catch {
@@ -81,6 +83,7 @@ export async function copyChecked(from: string, to: string, hash: string): Promi
 /** Removes a folder whose files have left, unless something else is in it. */
 export async function removeEmpty(folder: string): Promise<void> {
   for (const own of [ARRIVING, ...groupsIn(folder)]) await rmdir(join(folder, own)).catch(() => {});
-  await rm(join(folder, OWNER), { force: true }).catch(() => {});
+  for (const own of [join(folder, OWNER), markIn(folder)])
+    await rm(own, { force: true }).catch(() => {});
   await rmdir(folder).catch(() => {});
 }

@@ -194,32 +194,35 @@ class Storage {
     this.#tell();
     // The one before ends at its next file.
     if (under) await clock.takes(TELL_MS);
+    /** Where a copy of this quarn's data needs them too, they stay as well. */
+    const shared = new Set<string>();
+    const isDone = (from: string, hash: string) =>
+      shared.has(from) && existsSync(pathIn(blobs.folder, hash));
     const left = () =>
-      blobs.others.flatMap((from) => {
-        // A copy of this quarn's data needs them there too.
-        const stays = isShared(from);
-        const isDone = (hash: string) => stays && existsSync(pathIn(blobs.folder, hash));
-        const hashes = filesIn(from).filter((hash) => !isDone(hash));
-        return hashes.map((hash) => ({ from, hash, stays }));
-      });
+      blobs.others.flatMap((from) =>
+        filesIn(from)
+          .filter((hash) => !isDone(from, hash))
+          .map((hash) => ({ from, hash })),
+      );
     const goesOn = () => this.#move === move && !this.#ended;
     for (;;) {
       while (blobs.away && goesOn()) await clock.takes(TELL_MS);
       if (!goesOn()) return;
+      for (const from of blobs.others) if (await isShared(from).catch(() => true)) shared.add(from);
       const files = left();
       // Those on a drive that has just gone are not there to be counted.
       if (files.length === 0 && blobs.away) continue;
       if (files.length === 0) break;
       const bytes = files.reduce((sum, { hash }) => sum + blobs.size(hash), 0);
       move.totalBytes = move.doneBytes + bytes;
-      for (const { from, hash, stays } of files) {
+      for (const { from, hash } of files) {
         while (blobs.away && goesOn()) await clock.takes(TELL_MS);
         if (!goesOn()) return;
         const size = blobs.size(hash);
         try {
           await copyChecked(from, blobs.folder, hash);
           // A move that this one follows may just have taken it along.
-          if (!stays) await rm(pathIn(from, hash), { force: true });
+          if (!shared.has(from)) await rm(pathIn(from, hash), { force: true });
           move.doneBytes += size;
           move.problem = "";
         } catch (error) {
@@ -237,7 +240,7 @@ class Storage {
     const emptied = blobs.others;
     this.#keep(blobs.folder, []);
     this.#move = undefined;
-    for (const other of emptied) if (!isShared(other)) await removeEmpty(other);
+    for (const other of emptied) if (!shared.has(other)) await removeEmpty(other);
     this.#tell();
   }
 
