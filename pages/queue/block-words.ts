@@ -6,7 +6,9 @@ import type { Span } from "./timeline";
 export function timesLine({ running, start, end, seconds }: Span, now: number): string {
   if (running) {
     if (!end) return "The printer does not say when it ends";
-    return `Ends ${clock(end, now)}, ${duration((end - now) / 1000)} left`;
+    const left = `${duration((end - now) / 1000)} left`;
+    // Nobody knows when one that is paused goes on.
+    return running.paused ? left : `Ends ${clock(end, now)}, ${left}`;
   }
   if (!start) return "When it starts is not known yet";
   if (!end) return `${clock(start, now)}, how long it takes is not known yet`;

@@ -87,6 +87,7 @@ test("a block's words", () => {
   const cases: [Partial<Span>, string][] = [
     [{ running, start: hours(-1), end: hours(1.5) }, "Ends 11:30 pm, 1 h 30 min left"],
     [{ running, start: hours(-1), end: hours(-0.5) }, "Ends 9:30 pm, — left"],
+    [{ running: { ...running, paused: true }, end: hours(1.5) }, "1 h 30 min left"],
     [{ running, start: hours(-1) }, "The printer does not say when it ends"],
     [{}, "When it starts is not known yet"],
     [{ start: hours(3) }, "Tomorrow 1:00 am, how long it takes is not known yet"],
