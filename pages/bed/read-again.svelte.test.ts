@@ -1,7 +1,11 @@
 // @vitest-environment jsdom
 import { flushSync } from "svelte";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { type Bed, BedService, FolderService } from "../../protocol";
 import type { BedDocument } from "../editor/document/bed-document.svelte";
+import { plates } from "../editor/test-editor";
+import { serve } from "../server/fake-server";
+import { live } from "../server/live.svelte";
 import { readAgain } from "./read-again.svelte";
 
 test("a bed that could not be read is read again until it was, and so are its versions", async () => {
@@ -10,6 +14,7 @@ test("a bed that could not be read is read again until it was, and so are its ve
   const document = {
     id: "b",
     plates: [],
+    gone: true,
     error: "",
     load: vi.fn(async () => {
       document.error = document.load.mock.calls.length < 3 ? "the connection dropped" : "";
@@ -22,6 +27,23 @@ test("a bed that could not be read is read again until it was, and so are its ve
   await vi.advanceTimersByTimeAsync(60_000);
   expect(document.load).toHaveBeenCalledTimes(3);
   expect(document.readVersions).toHaveBeenCalledTimes(2);
+});
+
+test("a bed whose plates were all deleted is read again when others put new ones there", async () => {
+  let beds: Bed[] = [];
+  serve((router) => {
+    router.service(BedService, { listBeds: () => ({ beds }) });
+    router.service(FolderService, {});
+  });
+  const load = vi.fn(async () => {});
+  const document = { id: "b", plates: [], setId: "set", view: [], error: "", load };
+  const readVersions = async () => true;
+  const shown = { ...document, readVersions } as unknown as BedDocument;
+  onTestFinished($effect.root(() => readAgain(() => shown)));
+  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(1));
+  beds = plates("n:");
+  await live.refreshBeds();
+  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(2));
 });
 
 test("a bed that is left while it is read asks nothing of the one after it", async () => {
