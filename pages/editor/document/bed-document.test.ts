@@ -387,6 +387,24 @@ test("an edit follows its plate into another folder", async () => {
   const { server, document, editor } = await open(plates("A:a0 B:b0"));
   server.refuses = ({ sets }) =>
     sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
+test("a plate comes back to the top though it was made in a folder", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0", { groupId: "top" }));
+  await editor.edits.createPlate();
+  await document.allSaved();
+  const { id } = document;
+  server.beds = plates(`${id}:`, { groupId: id, version: 3 });
+  await document.load();
+  server.refuses = ({ sets }) =>
+    sets.some(({ beds }) => beds.some(({ folderId }) => folderId))
+      ? "That folder is no longer there"
+      : undefined;
+  await document.undo();
+  await document.allSaved();
+  await document.redo();
+  await document.allSaved();
+  expect(kept()).toBe(`${id}:`);
+});
+
       ? "B is in another folder now"
       : undefined;
   server.before = () => wait(100);

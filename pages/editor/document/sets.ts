@@ -114,7 +114,8 @@ export class Sets {
       const groupId = this.ids.includes(moved) ? moved : (this.ids[0] ?? plates[0]?.id ?? plate.id);
       if (groupId === plate.groupId) return plate;
       const neighbor = plates.find((other) => other.groupId === groupId);
-      return { ...plate, groupId, folderId: neighbor ? neighbor.folderId : moved };
+      const folder = groupId === moved ? moved : "";
+      return { ...plate, groupId, folderId: neighbor ? neighbor.folderId : folder };
     });
   }
 }
