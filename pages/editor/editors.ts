@@ -14,8 +14,7 @@ let editors: Editor[] = [];
  */
 export function editorFor(id: string, view: readonly string[] = []): Editor {
   const isIt = ({ document }: Editor) =>
-    document.view.join() === view.join() &&
-    (document.holds(id) || (document.id === id && document.plates.length === 0));
+    document.view.join() === view.join() && document.isAbout(id);
   return untrack(() => {
     const editor = editors.findLast(isIt) ?? detached(() => opened(id, view));
     const others = editors.filter((other) => other !== editor);

@@ -103,6 +103,11 @@ export class BedDocument {
   itemOf(id: string): BedItem | undefined {
     return this.itemsOf([id])[0];
   }
+  /** It holds that plate, or did until there was none left. */
+  isAbout(id: string): boolean {
+    return this.#plates.isAbout(id);
+  }
+
 
   itemsOf(ids: readonly string[]): BedItem[] {
     const items = new Map(this.plates.flatMap((plate) => plate.items).map((it) => [it.id, it]));

@@ -73,6 +73,11 @@ export class EditedPlates {
     return this.shown.some((plate) => plate.id === id);
   }
 
+  /** It holds that plate, or did until there was none left. */
+  isAbout(id: string): boolean {
+    return this.holds(id) || (this.shown.length === 0 && (this.id === id || this.#seen.has(id)));
+  }
+
   /** Whatever changes the plates waits for its turn, so that nothing is made from plates of before. */
   turn<T>(work: () => T | Promise<T>): Promise<T> {
     const done = this.#turns.then(work);
