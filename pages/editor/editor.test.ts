@@ -311,7 +311,9 @@ test("what an edit takes out of the queue, undo brings back", async () => {
 
 test("prints that undo brings back take the places that they had", async () => {
   const queue = new FakeQueue("A", "B", "C", "D");
-  const { document, editor } = await open(plates("A:a0 B:b0 C:c0 D:d0"), { more: queue.routes });
+  const { server, document, editor } = await open(plates("A:a0 B:b0 C:c0 D:d0"), {
+    more: queue.routes,
+  });
   await live.refreshQueue();
   for (const id of ["C", "B"]) {
     await editor.edits.deletePlate(id);
@@ -322,6 +324,20 @@ test("prints that undo brings back take the places that they had", async () => {
   await Promise.all([document.undo(), document.undo()]);
   await document.allSaved();
   expect(queue.order).toBe("A B C D");
+
+  // Also when one goes while another is only coming back.
+  await editor.edits.deletePlate("B");
+  await document.allSaved();
+  await queue.drop("B");
+  server.before = () => wait(100);
+  await document.undo();
+  await editor.edits.deletePlate("A");
+  await pass(1000);
+  await queue.drop("A");
+  await document.undo();
+  await pass(1000);
+  expect(queue.order).toBe("A B C D");
+  server.before = async () => {};
 
   // Also when one edit has emptied several plates that are arranged.
   editor.queueView.arranging = true;

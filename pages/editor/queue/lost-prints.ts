@@ -1,6 +1,5 @@
 import { grouped } from "../../../engine/grouped";
 import { type Job, JobState } from "../../../protocol";
-import { live } from "../../server/live.svelte";
 import { queue as service } from "../../server/transport";
 import { isRefusal } from "../document/failure-kinds";
 
@@ -9,6 +8,8 @@ export interface LostPrint {
   job: Job;
   /** What stood behind it in its part of the queue. */
   behind: readonly Job[];
+  /** It was queued once more, though perhaps not where it stood. */
+  isBack?: boolean;
 }
 
 /** What waits of these plates, the last first: each may have to go back before the one behind it. */
@@ -20,32 +21,47 @@ export function waitingOf(plates: readonly string[], queue: readonly Job[]): Los
   return prints.reverse();
 }
 
+/** The queue as it is once lost prints are back in it. */
+export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]): Job[] {
+  const jobs = [...queue];
+  for (const { job, behind } of prints) {
+    const next = jobs.findIndex((other) => behind.some(isLike(other)));
+    const end = job.later ? -1 : jobs.findIndex(({ later }) => later);
+    const places = [next, end, jobs.length].filter((at) => at >= 0);
+    jobs.splice(places[0] ?? 0, 0, job);
+  }
+  return jobs;
+}
+
 /**
  * Queues lost prints once more, where they stood. With `alone`, what waits of their plates by now
- * makes room for them; else they stay away where something does.
+ * makes room for them; else they stay away where something does. When it fails it can be asked again.
  */
 export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
-  await live.refreshQueue();
+  const waiting = async () =>
+    (await service.listQueue({})).jobs.filter(({ state }) => state === JobState.QUEUED);
   const ids = new Set(prints.map(({ job }) => job.id));
-  const plates = prints.map(({ job }) => job.bedId);
-  const there = waitingOf(plates, live.queue).map(({ job }) => job);
+  const back = new Set(prints.filter(({ isBack }) => isBack).map(({ job }) => job.bedId));
+  const plates = new Set(prints.map(({ job }) => job.bedId).filter((id) => !back.has(id)));
+  const there = (await waiting()).filter(({ bedId }) => plates.has(bedId));
   // They may be wanted back before the server knew that they were to go.
   const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
   const lost = prints.filter(({ job }) => !stay.includes(job.bedId));
   for (const { id, bedId } of there)
     if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
-  for (const alike of grouped(lost, ({ job }) => `${job.later} ${job.bedId}`).values()) {
+  const missing = lost.filter(({ isBack }) => !isBack);
+  for (const alike of grouped(missing, ({ job }) => `${job.later} ${job.bedId}`).values()) {
     const [{ job }] = alike as [LostPrint];
     await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
+    for (const print of alike) print.isBack = true;
   }
-  await live.refreshQueue();
-  const waiting = live.queue.filter(({ state }) => state === JobState.QUEUED);
+  const now = await waiting();
   /** What stands for a print of before: a plate's are counted from the last, for the first go first. */
-  const now = (job: Job, behind: readonly Job[]) =>
-    waiting.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
+  const standing = (job: Job, behind: readonly Job[]) =>
+    now.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
   for (const { job, behind } of lost) {
-    const print = now(job, behind);
-    const next = behind.map((other, i) => now(other, behind.slice(i + 1))).find(Boolean);
+    const print = standing(job, behind);
+    const next = behind.map((other, i) => standing(other, behind.slice(i + 1))).find(Boolean);
     if (!print || !next) continue;
     const move = { jobId: print.id, beforeJobId: next.id, later: job.later };
     await service.moveJob(move).catch((failure) => {

@@ -7,8 +7,11 @@ import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
 import { isRefusal } from "../document/failure-kinds";
 import type { Step } from "../document/undo-steps.svelte";
-import { type LostPrint, queueAgain, waitingOf } from "./lost-prints";
+import { type LostPrint, queueAgain, waitingOf, withPrints } from "./lost-prints";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
+
+/** When prints that could not be queued again are tried once more. */
+const AGAIN_MS = 5000;
 
 const idsOf = (plates: readonly Bed[]) => plates.map(({ id }) => id);
 
@@ -23,6 +26,7 @@ export class QueueView {
   #returning: LostPrint[] = [];
   /** What waits of each plate that is there, and what did of those that others have deleted. */
   readonly #waiting = new Map<string, LostPrint[]>();
+  #again: ReturnType<typeof setTimeout> | undefined;
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -73,12 +77,15 @@ export class QueueView {
     const there = new Set(idsOf(this.#printable(after)));
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
     for (const id of gone) this.#waiting.delete(id);
-    // Records of their own: those of before may be being queued just now.
-    const returning = [...this.#returning, ...step.lost.map((print) => ({ ...print }))];
+    const returning = [...this.#returning, ...step.lost];
     const kept = returning.filter(({ job }) => gone.includes(job.bedId));
     const others = gone.filter((id) => kept.every(({ job }) => job.bedId !== id));
     this.#returning = returning.filter((print) => !kept.includes(print));
-    step.lost = [...kept, ...waitingOf(others, live.queue)];
+    step.lost = [
+      // Records of their own: these may be being queued just now.
+      ...kept.map(({ job, behind }) => ({ job, behind })),
+      ...waitingOf(others, withPrints(live.queue, this.#returning)),
+    ];
   }
 
   /** While the queue is arranged, an emptied plate loses its prints. */
@@ -146,20 +153,23 @@ export class QueueView {
     const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
     const back = this.#returning.filter(({ job }) => filled.includes(job.bedId));
     if (back.length === 0) return;
-    const forget = () => {
-      this.#returning = this.#returning.filter((print) => !back.includes(print));
-    };
+    clearTimeout(this.#again);
+    let refusal: unknown;
     try {
       // While the queue is arranged, other parts on them meanwhile had prints of their own.
       await queueAgain(back, this.arranging);
-      forget();
     } catch (failure) {
-      // What is refused would be at every save.
-      if (isRefusal(failure)) forget();
-      throw failure;
-    } finally {
-      await live.refreshQueue();
+      if (!isRefusal(failure)) {
+        this.#again = setTimeout(() => this.settleQueue(), AGAIN_MS);
+        return;
+      }
+      // It would be refused at every save.
+      refusal = failure;
     }
+    // Until it is known where they stand now, they are remembered where they stood.
+    await live.refreshQueue();
+    this.#returning = this.#returning.filter((print) => !back.includes(print));
+    if (refusal) throw refusal;
   }
 
   /**
