@@ -453,10 +453,10 @@ test("everyone who asks for a bed gets the same document while it is kept", asyn
     true,
     false,
   ]);
-  for (let i = 0; i < 12; i++) editorFor(`other ${i}`);
-  expect(editorFor("A")).not.toBe(editor);
-});
   // What was deleted there can be brought back, whichever plate leads to it.
   for (const id of ["A", "B"]) await editor.edits.deletePlate(id);
   await editor.document.allSaved();
   expect(editorFor("A")).toBe(editor);
+  for (let i = 0; i < 12; i++) editorFor(`other ${i}`);
+  expect(editorFor("A")).not.toBe(editor);
+});

@@ -1,6 +1,7 @@
 import type { Bed, BedItem, BedVersion } from "../../../protocol";
 import { message } from "../../data/formats";
 import { keep } from "../../server/compare";
+import { inOrder } from "../../server/in-order";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import { shown } from "../log-times";
@@ -10,6 +11,8 @@ import { Reading } from "./reading.svelte";
 import { Saving } from "./saving.svelte";
 import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
 import { Versions } from "./versions.svelte";
+
+const OVERTAKEN = "Others have changed this bed meanwhile";
 
 /** What follows on what happens to the plates. */
 interface Follows {
@@ -35,8 +38,8 @@ export class BedDocument {
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
   #isEditing = $state(false);
-  /** The undos that go back a version, each once the one before has. */
-  #goingBack: Promise<unknown> = Promise.resolve();
+  /** Goes back to versions, one after the other. */
+  readonly #goingBack = inOrder();
   readonly #plates: EditedPlates;
   readonly #saving: Saving;
   readonly #reading: Reading;
@@ -100,14 +103,14 @@ export class BedDocument {
     return this.#plates.holds(id);
   }
 
-  itemOf(id: string): BedItem | undefined {
-    return this.itemsOf([id])[0];
-  }
   /** It holds that plate, or did until there was none left. */
   isAbout(id: string): boolean {
     return this.#plates.isAbout(id);
   }
 
+  itemOf(id: string): BedItem | undefined {
+    return this.itemsOf([id])[0];
+  }
 
   itemsOf(ids: readonly string[]): BedItem[] {
     const items = new Map(this.plates.flatMap((plate) => plate.items).map((it) => [it.id, it]));
@@ -183,9 +186,7 @@ export class BedDocument {
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
     if (await this.#travel("past")) return;
-    const gone = this.#goingBack.then(() => this.#undoVersion());
-    this.#goingBack = gone.catch(() => {});
-    return gone;
+    return this.#goingBack(() => this.#undoVersion());
   }
 
   async redo(): Promise<void> {
@@ -223,7 +224,7 @@ export class BedDocument {
     }
     if (this.#back === 0) return;
     this.#follows.bringsBack();
-    await (isTaken ? this.#restore(this.#back) : this.goBack(this.#back));
+    await this.#restore(this.#back, !isTaken);
   }
 
   // Saving
@@ -327,21 +328,32 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#restore(number, (did) => this.#step(did));
+    return this.#goingBack(() => this.#restore(number, true));
   }
 
-  async #restore(number: number, restored = (_: Change) => {}): Promise<void> {
+  async #restore(number: number, isStep: boolean): Promise<void> {
     const { id, setId } = this;
-    await this.allSaved();
-    // Another plate may be open by now, and this one's first save may have put it into a folder.
-    const groupId = this.plates.find((plate) => plate.id === id)?.groupId ?? setId;
-    const before = this.onServer;
-    const { beds: now } = await beds.restoreBedVersion({ groupId, number });
-    const others = before.filter((plate) => plate.groupId !== groupId);
-    const did = { before, after: keep(before, [...others, ...now]) };
-    restored(did);
-    this.#follows.changed(did);
-    await this.#saving.readAgain();
+    await this.allDone();
+    await this.#saving.byServer(async () => {
+      const before = this.onServer;
+      // Another plate may be open by now, and this one's first save may have put it into a folder.
+      const groupId = before.find((plate) => plate.id === id)?.groupId ?? setId;
+      const known = before.find((plate) => plate.groupId === groupId)?.version;
+      const { current } = await beds.listBedVersions({ groupId });
+      if (known && known !== current) throw new Error(OVERTAKEN);
+      const { beds: now } = await beds.restoreBedVersion({ groupId, number });
+      const replaced = (now[0]?.version ?? 0) - 1;
+      if (replaced > current) {
+        // Others were quicker, and nobody here has seen what they did: that comes back.
+        await beds.restoreBedVersion({ groupId, number: replaced });
+        if (isStep) throw new Error(OVERTAKEN);
+        return;
+      }
+      const others = before.filter((plate) => plate.groupId !== groupId);
+      const did = { before, after: keep(before, [...others, ...now]) };
+      if (isStep) this.#step(did);
+      this.#follows.changed(did);
+    });
     live.refreshBeds();
     await this.readVersions();
   }

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Bed } from "../../../protocol";
 import { Editor } from "../editor";
 import { move, open, part, plates, wait, written } from "../test-editor";
 
@@ -251,6 +252,43 @@ test("undo goes back a version while nothing was done here, and no further after
   expect(kept()).toBe("A:a0");
 });
 
+test.each([
+  ["goes back a version", plates("A:a5"), "Others have changed this bed meanwhile"],
+  ["brings back what was deleted", [], ""],
+])("what others do while undo %s is not lost", async (_, changed, said) => {
+  const { server, document, kept } = await open(plates("A:a0"));
+  const other = new Editor("A");
+  await other.document.load();
+  server.change("set", changed);
+  await Promise.all([document.load(), other.document.load(), document.readVersions()]);
+  server.beforeRestore = async () => {
+    server.beforeRestore = async () => {};
+    if (other.document.gone) await other.document.undo();
+    await other.document.act("", ([plate]) => [
+      { ...(plate as Bed), items: [...(plate?.items ?? []), part("n1")] },
+    ]);
+    await other.document.allSaved();
+  };
+  const why = await document.undo().then(
+    () => "",
+    (failure) => failure.message,
+  );
+  expect([why, kept()]).toEqual([said, changed.length > 0 ? "A:a5 n1" : "A:a0 n1"]);
+});
+
+test("what is done while the bed goes back a version is done on that", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
+  await move(editor, "a", 5);
+  await document.allSaved();
+  server.beforeRestore = () => wait(100);
+  const gone = document.goBack(1);
+  await pass(50);
+  await move(editor, "b", 6);
+  await pass(1000);
+  await gone;
+  expect(kept()).toBe("A:a0 b6");
+});
+
 test("undo takes back what was done before it was pressed, however quickly more is done", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   const other = new Editor("A");
@@ -349,6 +387,24 @@ test("a bed that others delete while an edit is on its way can be brought back",
   expect([kept(), document.gone]).toEqual(["A:a0 b1", false]);
 });
 
+test("a plate comes back to the top though it was made in a folder", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0", { groupId: "top" }));
+  await editor.edits.createPlate();
+  await document.allSaved();
+  const { id } = document;
+  server.beds = plates(`${id}:`, { groupId: id, version: 3 });
+  await document.load();
+  server.refuses = ({ sets }) =>
+    sets.some(({ beds }) => beds.some(({ folderId }) => folderId))
+      ? "That folder is no longer there"
+      : undefined;
+  await document.undo();
+  await document.allSaved();
+  await document.redo();
+  await document.allSaved();
+  expect(kept()).toBe(`${id}:`);
+});
+
 test("a deletion is taken back though others have put a part on the bed meanwhile", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0"));
   const other = new Editor("A");
@@ -387,24 +443,6 @@ test("an edit follows its plate into another folder", async () => {
   const { server, document, editor } = await open(plates("A:a0 B:b0"));
   server.refuses = ({ sets }) =>
     sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
-test("a plate comes back to the top though it was made in a folder", async () => {
-  const { server, document, editor, kept } = await open(plates("A:a0", { groupId: "top" }));
-  await editor.edits.createPlate();
-  await document.allSaved();
-  const { id } = document;
-  server.beds = plates(`${id}:`, { groupId: id, version: 3 });
-  await document.load();
-  server.refuses = ({ sets }) =>
-    sets.some(({ beds }) => beds.some(({ folderId }) => folderId))
-      ? "That folder is no longer there"
-      : undefined;
-  await document.undo();
-  await document.allSaved();
-  await document.redo();
-  await document.allSaved();
-  expect(kept()).toBe(`${id}:`);
-});
-
       ? "B is in another folder now"
       : undefined;
   server.before = () => wait(100);

@@ -20,6 +20,8 @@ export class FakeBeds {
   versionsFail = false;
   /** Awaited before the versions are told as they were when asked. */
   beforeVersions = async () => {};
+  /** Awaited before it goes back to a version. */
+  beforeRestore = async () => {};
   readonly #answers = new Map<string, Bed[]>();
   /** The beds as each save left them. */
   readonly #versions: Bed[][] = [];
@@ -117,7 +119,8 @@ export class FakeBeds {
         await this.beforeVersions();
         return { versions, current: versions.length };
       },
-      restoreBedVersion: ({ groupId, number }) => {
+      restoreBedVersion: async ({ groupId, number }) => {
+        await this.beforeRestore();
         this.change(groupId, this.#versions[number - 1] ?? []);
         return { beds: this.beds };
       },

@@ -65,10 +65,26 @@ export class Saving {
     return this.#run ?? Promise.resolve("");
   }
 
-  /** The same once the plates, which the server has changed, are read again. */
-  readAgain(): Promise<string> {
-    this.#isOutdated = true;
-    return this.save();
+  /**
+   * Has the server itself change the plates once it has all that is shown. What is done here meanwhile
+   * is saved after that, on the plates as they are then.
+   */
+  async byServer(change: () => Promise<void>): Promise<void> {
+    while (!this.settled) {
+      const why = await this.save();
+      if (why) throw new Error(why);
+    }
+    this.#isSaving = true;
+    const changed = change().finally(() => {
+      this.#isSaving = false;
+      this.#isOutdated = true;
+    });
+    this.#run = changed.then(
+      () => this.save(),
+      () => this.save(),
+    );
+    await this.#run;
+    await changed;
   }
 
   /** The person knows why a change was not kept, and is told again only of another one. */

@@ -27,7 +27,8 @@ export class Versions {
   read(): Promise<void> {
     const { setId, bed } = this.#plates;
     const at = `${setId} ${bed?.version}`;
-    if (this.#reading?.for === at) return this.#reading.done;
+    // A set without plates does not say which it is at.
+    if (bed && this.#reading?.for === at) return this.#reading.done;
     const done = this.#read(setId, () => this.#reading === reading);
     const reading = { for: at, done };
     this.#reading = reading;

@@ -201,6 +201,10 @@ test("a set goes back to an earlier version as a new one", async () => {
     [named[0]?.version, "named it", 0],
     [bed.version, "made the bed", 0],
   ]);
+  // Nobody goes back to nothing: what was deleted is the version before.
+  await save("deleted a plate", [groupId, current, []]);
+  const emptied = await beds.listBedVersions({ groupId });
+  expect([emptied.current, emptied.versions[0]?.number]).toEqual([current + 1, current]);
 });
 
 test("going back takes no bed along that came from another folder since", async () => {

@@ -72,9 +72,10 @@ class Sets {
     );
   }
 
-  /** Newest first. */
+  /** Newest first; there is no going back to one without any bed. */
   versions(groupId: string): BedVersion[] {
     return (this.#sets.get(groupId)?.versions ?? [])
+      .filter(({ number }) => this.#contents.has(`${groupId} ${number}`))
       .map((version) => create(BedVersionSchema, { ...version, at: BigInt(version.at) }))
       .reverse();
   }
