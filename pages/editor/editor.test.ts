@@ -260,7 +260,7 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   await live.refreshQueue();
   await document.undo();
   await document.allSaved();
-  expect(queue.asked).toEqual(["later B", "ready B"]);
+  expect(queue.asked).toEqual(["ready B", "later B"]);
 
   // Also when the server refuses what was done right after.
   queue.asked = [];
@@ -272,7 +272,7 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   await document.undo();
   await move(editor, "a", 9);
   await pass(1000);
-  expect([document.refused, queue.asked]).toEqual(["No", ["later B", "ready B"]]);
+  expect([document.refused, queue.asked]).toEqual(["No", ["ready B", "later B"]]);
   server.before = async () => {};
 
   // A print that a printer is being sent stays.
@@ -338,6 +338,14 @@ test("prints that undo brings back take the places that they had", async () => {
   await pass(1000);
   expect(queue.order).toBe("A B C D");
   server.before = async () => {};
+
+  // Also when the second went before the queue told that the first had.
+  for (const id of ["C", "B"]) await editor.edits.deletePlate(id);
+  await document.allSaved();
+  for (const id of ["C", "B"]) await queue.drop(id);
+  await Promise.all([document.undo(), document.undo()]);
+  await document.allSaved();
+  expect(queue.order).toBe("A B C D");
 
   // Also when one edit has emptied several plates that are arranged.
   editor.queueView.arranging = true;

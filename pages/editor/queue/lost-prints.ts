@@ -12,19 +12,22 @@ export interface LostPrint {
   isBack?: boolean;
 }
 
-/** What waits of these plates, the last first: each may have to go back before the one behind it. */
+/** What waits of these plates. */
 export function waitingOf(plates: readonly string[], queue: readonly Job[]): LostPrint[] {
-  const prints = queue.flatMap((job, i) => {
+  return queue.flatMap((job, i) => {
     if (job.state !== JobState.QUEUED || !plates.includes(job.bedId)) return [];
     return { job, behind: queue.slice(i + 1).filter(({ later }) => later === job.later) };
   });
-  return prints.reverse();
 }
+
+/** Each may have to go back before one behind it. */
+const lastFirst = (prints: readonly LostPrint[]) =>
+  prints.toSorted((a, b) => a.behind.length - b.behind.length);
 
 /** The queue as it is once lost prints are back in it. */
 export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]): Job[] {
   const jobs = [...queue];
-  for (const { job, behind } of prints) {
+  for (const { job, behind } of lastFirst(prints)) {
     const next = jobs.findIndex((other) => behind.some(isLike(other)));
     const end = job.later ? -1 : jobs.findIndex(({ later }) => later);
     const places = [next, end, jobs.length].filter((at) => at >= 0);
@@ -46,7 +49,7 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
   const there = (await waiting()).filter(({ bedId }) => plates.has(bedId));
   // They may be wanted back before the server knew that they were to go.
   const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
-  const lost = prints.filter(({ job }) => !stay.includes(job.bedId));
+  const lost = lastFirst(prints.filter(({ job }) => !stay.includes(job.bedId)));
   for (const { id, bedId } of there)
     if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
   const missing = lost.filter(({ isBack }) => !isBack);

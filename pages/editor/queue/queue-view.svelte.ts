@@ -67,9 +67,7 @@ export class QueueView {
   bringBackDeleted(): void {
     const deleted = [...this.#waiting].filter(([id]) => !this.#document.holds(id));
     for (const [id] of deleted) this.#waiting.delete(id);
-    const prints = deleted.flatMap(([, waited]) => waited);
-    // The last first.
-    this.#returning.push(...prints.sort((a, b) => a.behind.length - b.behind.length));
+    this.#returning.push(...deleted.flatMap(([, waited]) => waited));
   }
 
   /** A step keeps the prints that it takes out of the queue, and gives back those that it has kept. */
