@@ -15,8 +15,10 @@ async function markOf(folder: string): Promise<string> {
 
 async function leave(folder: string, mark: string): Promise<void> {
   const path = markIn(folder);
-  await writeFile(`${path}.new`, mark, { mode: 0o600, flush: true });
-  await rename(`${path}.new`, path);
+  // Another may leave its own at the same moment.
+  const fresh = `${path}.${randomUUID()}`;
+  await writeFile(fresh, mark, { mode: 0o600, flush: true });
+  await rename(fresh, path);
 }
 
 /** Whether others are known to need the files in a folder too. */
