@@ -36,14 +36,16 @@ test("a bed whose plates were all deleted is read again when others put new ones
     router.service(FolderService, {});
   });
   const load = vi.fn(async () => {});
-  const document = { id: "b", plates: [], setId: "set", view: [], error: "", load };
-  const readVersions = async () => true;
-  const shown = { ...document, readVersions } as unknown as BedDocument;
-  onTestFinished($effect.root(() => readAgain(() => shown)));
+  const document = $state({ id: "b", plates: [], setId: "set", view: [], error: "", load });
+  const shown = Object.assign(document, { readVersions: async () => true });
+  onTestFinished($effect.root(() => readAgain(() => shown as unknown as BedDocument)));
   await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(1));
   beds = plates("n:");
   await live.refreshBeds();
   await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(2));
+  // It reads them itself after a save, and that may fail.
+  document.error = "the connection dropped";
+  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(3));
 });
 
 test("a bed that is left while it is read asks nothing of the one after it", async () => {

@@ -18,7 +18,7 @@ export function readAgain(given: () => BedDocument | undefined): void {
   const plates = $derived(document?.plates.map(({ id }) => id).join() ?? "");
   const set = $derived(document?.setId);
   const version = $derived(document?.bed?.version);
-  // Where all plates were deleted, no change of them tells that others have put new ones there.
+  // Where all plates were deleted, those tell of no others that have come, or come back, since.
   const known = $derived.by(() => {
     const sets = [set, ...(document?.view ?? [])];
     const inSets = live.beds.filter(({ groupId }) => sets.includes(groupId));
@@ -28,8 +28,10 @@ export function readAgain(given: () => BedDocument | undefined): void {
     // Another one may be shown when this one's answer comes.
     const current = document;
     if (!current) return;
-    void known;
-    for (const id of ["", current.id, ...plates.split(",")]) live.bedTicks.get(id);
+    // Also where a read failed that follows on a save.
+    void current.error;
+    for (const id of ["", current.id, ...plates.split(","), ...known.split(",")])
+      live.bedTicks.get(id);
     return untilRead(plates ? GATHER_MS : 0, async () => {
       await current.load();
       return !current.error;
