@@ -108,6 +108,16 @@ test("a save is kept whole or not at all, and only on the version it was made fr
   // The same once more changes nothing, so it makes no version.
   const { beds: same } = await save("", [other.groupId, back[0]?.version ?? 0, back]);
   expect(same).toEqual(back);
+
+  // A set stays one when the bed goes elsewhere that it has its name from.
+  const [next] = (await save("", [one.groupId, one.version, [{ ...one, id: "next" }]])).beds;
+  const neighbor = await make();
+  await save(
+    "",
+    [neighbor.groupId, neighbor.version, [neighbor, one]],
+    [one.groupId, next?.version ?? 0, []],
+  );
+  expect([quarn.beds.has("next"), quarn.beds.has(one.id)]).toEqual([false, true]);
 });
 
 test("what a page does not own or know stays, and a second plate at the top makes a folder", async () => {

@@ -225,7 +225,7 @@ class Sets {
     const isFolder = folders.has(groupId);
     // A set at the top goes by its bed's id, also once that bed has left it.
     const namesake = beds.get(groupId);
-    if (namesake && namesake.groupId !== groupId)
+    if (namesake && namesake.groupId !== groupId && this.bedsOf(groupId).length === 0)
       throw refusal(`${namesake.title} is in another folder now`);
     for (const { id, title, folderId } of sent) {
       if ((beds.get(id)?.groupId ?? groupId) !== groupId)
