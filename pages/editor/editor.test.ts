@@ -38,6 +38,8 @@ class FakeQueue {
   asked: string[] = [];
   /** Why nothing more is queued. */
   refusal = "";
+  /** A bed that has been deleted again. */
+  gone = "";
   /** The bed of every print that was ever queued. */
   readonly #queued: string[] = [];
 
@@ -78,6 +80,7 @@ class FakeQueue {
       enqueue: ({ bedIds, count, later }) => {
         this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
         if (this.refusal) throw new ConnectError(this.refusal, Code.FailedPrecondition);
+        if (bedIds.includes(this.gone)) throw new ConnectError("No such bed", Code.NotFound);
         for (const id of bedIds) this.add(Array(count).fill(id), later);
         return {};
       },
@@ -355,6 +358,18 @@ test("prints that undo brings back take the places that they had", async () => {
   await document.undo();
   await document.allSaved();
   expect(queue.order).toBe("A B C D");
+
+  // Also when one of them is gone again by then.
+  editor.queueView.arranging = false;
+  for (const id of ["B", "C"]) {
+    await editor.edits.deletePlate(id);
+    await queue.drop(id);
+  }
+  await document.allSaved();
+  queue.gone = "C";
+  await Promise.all([document.undo(), document.undo()]);
+  await document.allSaved();
+  expect([queue.order, document.refused]).toEqual(["A B D", ""]);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { Code, ConnectError } from "@connectrpc/connect";
 import { grouped } from "../../../engine/grouped";
 import { type Job, JobState } from "../../../protocol";
 import { queue as service } from "../../server/transport";
@@ -41,8 +42,6 @@ export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]):
  * makes room for them; else they stay away where something does. When it fails it can be asked again.
  */
 export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
-  const waiting = async () =>
-    (await service.listQueue({})).jobs.filter(({ state }) => state === JobState.QUEUED);
   const ids = new Set(prints.map(({ job }) => job.id));
   const back = new Set(prints.filter(({ isBack }) => isBack).map(({ job }) => job.bedId));
   const plates = new Set(prints.map(({ job }) => job.bedId).filter((id) => !back.has(id)));
@@ -52,17 +51,30 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
   const lost = lastFirst(prints.filter(({ job }) => !stay.includes(job.bedId)));
   for (const { id, bedId } of there)
     if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
+  let refusal: unknown;
   const missing = lost.filter(({ isBack }) => !isBack);
   for (const alike of grouped(missing, ({ job }) => `${job.later} ${job.bedId}`).values()) {
     const [{ job }] = alike as [LostPrint];
-    await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
-    for (const print of alike) print.isBack = true;
+    try {
+      await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
+      for (const print of alike) print.isBack = true;
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure;
+      // Its plate may have been deleted again.
+      if (ConnectError.from(failure).code !== Code.NotFound) refusal ??= failure;
+    }
   }
+  await moveBack(lost);
+  if (refusal) throw refusal;
+}
+
+/** Moves prints that were queued once more to where they stood. */
+async function moveBack(prints: readonly LostPrint[]): Promise<void> {
   const now = await waiting();
   /** What stands for a print of before: a plate's are counted from the last, for the first go first. */
   const standing = (job: Job, behind: readonly Job[]) =>
     now.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
-  for (const { job, behind } of lost) {
+  for (const { job, behind } of prints) {
     const print = standing(job, behind);
     const next = behind.map((other, i) => standing(other, behind.slice(i + 1))).find(Boolean);
     if (!print || !next) continue;
@@ -73,5 +85,8 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
     });
   }
 }
+
+const waiting = async () =>
+  (await service.listQueue({})).jobs.filter(({ state }) => state === JobState.QUEUED);
 
 const isLike = (one: Job) => (other: Job) => other.bedId === one.bedId && other.later === one.later;
