@@ -91,11 +91,16 @@ test("a name is handed over once, though its field commits again as it goes", ()
     end();
     browser.naming.commit();
   };
-  type("  Leg ", () => browser.naming.commit());
+  const commit = () => browser.naming.commit();
+  type("Arm", commit);
   type("Wing", () => browser.naming.cancel());
-  type("  ", () => browser.naming.commit());
-  type("Arm", () => browser.naming.commit());
+  type("  ", commit);
+  type("  Leg ", commit);
   expect(onrename.mock.calls).toEqual([["a", "Leg"]]);
+  // It is called that from then on, also while nobody has taken it.
+  type("Leg", commit);
+  type("Arm", commit);
+  expect(onrename.mock.calls.slice(1)).toEqual([["a", "Arm"]]);
 });
 
 test("a new folder is named once it is listed", async () => {

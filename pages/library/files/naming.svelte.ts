@@ -1,3 +1,4 @@
+import { SvelteMap } from "svelte/reactivity";
 import { fieldTypedIn } from "../../kit/meant-for-page";
 import { type FileItem, freeName } from "./items";
 import type { Listing } from "./listing.svelte";
@@ -18,6 +19,8 @@ export class Naming {
   #item = $state.raw<FileItem>();
   /** A folder that was made and is not listed yet. */
   #made = $state.raw<Asked>();
+  /** By item, the name that is on its way to it. */
+  readonly #sent = new SvelteMap<string, string>();
   readonly #shown: Shown;
   readonly #listing: Listing;
   readonly #page: Page;
@@ -33,11 +36,16 @@ export class Naming {
     return this.#item?.id;
   }
 
+  /** What an item is called: as the person has said, unless that is refused. */
+  nameOf({ id, name }: FileItem): string {
+    return this.#sent.get(id) ?? name;
+  }
+
   begin(item: FileItem): void {
     this.commit();
     if (!this.#page.onrename) return;
-    this.#item = item;
-    this.draft = item.name;
+    this.draft = this.nameOf(item);
+    this.#item = { ...item, name: this.draft };
   }
 
   /** Begins with the chosen item; `false` where that is not one, or names cannot be changed. */
@@ -56,8 +64,14 @@ export class Naming {
     const item = this.#item;
     const name = this.draft.trim();
     this.cancel();
-    if (item && name && name !== item.name)
-      void this.#listing.follow(this.#page.onrename?.(item.id, name));
+    if (item && name && name !== item.name) void this.#send(item.id, name);
+  }
+
+  async #send(id: string, name: string): Promise<void> {
+    this.#sent.set(id, name);
+    await this.#listing.follow(this.#page.onrename?.(id, name));
+    // Another one may have been given meanwhile.
+    if (this.#sent.get(id) === name) this.#sent.delete(id);
   }
 
   /** Drops what was typed. */
