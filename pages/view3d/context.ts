@@ -24,6 +24,17 @@ export interface Picture {
   take: (image: ImageBitmap) => void;
 }
 
+/**
+ * Once the page shows what it was handed. Without graphics hardware the page copies it by itself, and
+ * would wait for a picture that is begun before.
+ */
+const onPage = () =>
+  new Promise<void>((done) => {
+    requestAnimationFrame(() => setTimeout(done));
+    // A hidden page shows nothing.
+    setTimeout(done, 100);
+  });
+
 /** The library's own words for why it cannot draw are for programmers. */
 function rendererOn(canvas: OffscreenCanvas): WebGLRenderer {
   try {
@@ -93,7 +104,7 @@ class Context {
     if (this.#quick) {
       hand();
       this.#next();
-    } else this.#wait(this.#done().then(hand));
+    } else this.#wait(this.#done().then(hand).then(onPage));
   }
 
   async #wait(work: Promise<unknown>): Promise<void> {
