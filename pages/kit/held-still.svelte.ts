@@ -8,6 +8,9 @@ interface Options {
   deedMs?: number;
 }
 
+/** For rows that the person also changes. */
+export const CHANGED_HERE: Options = { restMs: 1500, deedMs: 1000 };
+
 /**
  * Keeps the rows of a list where they are while a person points at them, drags one or types in one,
  * however others change the list: what is pressed is what was pointed at. Own deeds show at once.

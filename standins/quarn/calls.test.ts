@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
 import { type Client, Code, ConnectError } from "@connectrpc/connect";
 import { strToU8, zipSync } from "fflate";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   Axis,
   BedSchema,
@@ -24,18 +24,11 @@ import {
 } from "../../protocol";
 import { ACCESS_CODE, SHOP } from "./printers/seed";
 import type { Quarn } from "./quarn";
-import { testQuarn } from "./test-quarn";
+import { fakeClock, testQuarn } from "./test-quarn";
 
 const [ALDER = "", BIRCH = ""] = SHOP.map(({ id }) => id);
 
-beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
-  });
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+fakeClock();
 
 /** Adding a printer takes a few seconds, which pass here at once. */
 async function add(printers: Client<typeof PrinterService>, serial: string): Promise<void> {

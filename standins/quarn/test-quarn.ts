@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DescService } from "@bufbuild/protobuf";
 import { type Client, createClient, createRouterTransport } from "@connectrpc/connect";
-import { onTestFinished, vi } from "vitest";
+import { afterEach, beforeEach, onTestFinished, vi } from "vitest";
 import { routes } from "./calls";
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
@@ -16,6 +16,18 @@ export function testFolder(): string {
   const remove = () => rmSync(folder, { recursive: true, force: true });
   onTestFinished(() => vi.waitFor(remove));
   return folder;
+}
+
+/** Gives each test of a file a clock that only the test moves on. */
+export function fakeClock(): void {
+  beforeEach(() => {
+    vi.useFakeTimers({
+      toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
+    });
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+  });
 }
 
 /** A quarn without a network, and clients of its services; `folder` opens one that was closed. */

@@ -1,7 +1,7 @@
 import { now } from "../../data/clock.svelte";
 import { plural } from "../../data/formats";
 import { period } from "../../kit/dates";
-import { HeldStill } from "../../kit/held-still.svelte";
+import { CHANGED_HERE, HeldStill } from "../../kit/held-still.svelte";
 import { type Column, carried, fitting } from "./columns";
 import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
@@ -53,7 +53,7 @@ export class Listing {
   readonly still = $derived.by(() => {
     const { folder, search, sort, view, open } = this.#shown;
     void [folder, search, sort, view, open, !this.searching && this.#page.loading];
-    return new HeldStill({ restMs: 1500, deedMs: 1000 });
+    return new HeldStill(CHANGED_HERE);
   });
   readonly #newest: Drawn = $derived.by(() => {
     const { folder, search, sort } = this.#shown;

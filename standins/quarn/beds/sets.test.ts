@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   type Bed,
   type BedItem,
@@ -23,16 +23,9 @@ import { tasksOf } from "../notices/tasks";
 import { printerOf } from "../printers/adding";
 import type { Quarn } from "../quarn";
 import { unkept } from "../refusals";
-import { testQuarn } from "../test-quarn";
+import { fakeClock, testQuarn } from "../test-quarn";
 
-beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
-  });
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+fakeClock();
 
 const block = (x: number, y: number, z: number) =>
   raised(

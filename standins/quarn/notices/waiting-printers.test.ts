@@ -1,5 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   BedSchema,
   JobState,
@@ -14,17 +14,10 @@ import { printerOf } from "../printers/adding";
 import { printers as printersFeature } from "../printers/feature";
 import { SHOP } from "../printers/seed";
 import { queue as queueFeature } from "../queue/feature";
-import { testQuarn } from "../test-quarn";
+import { fakeClock, testQuarn } from "../test-quarn";
 import { expireOld } from "./notifications";
 
-beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
-  });
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+fakeClock();
 
 const HOUR = 3_600_000;
 const RUN_OUT = { code: "HMS_0700_2000_0002_0001", message: "AMS slot 1 has run out." };

@@ -1,5 +1,5 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import {
   BedSchema,
   BedState,
@@ -13,16 +13,9 @@ import {
 import { printerOf } from "../printers/adding";
 import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
-import { testQuarn } from "../test-quarn";
+import { fakeClock, testQuarn } from "../test-quarn";
 
-beforeEach(() => {
-  vi.useFakeTimers({
-    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
-  });
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+fakeClock();
 
 const HOUR = 3_600_000;
 const idOf = (name: string) => SHOP.find((one) => one.name === name)?.id ?? "";
