@@ -24,7 +24,7 @@ afterAll(async () => {
 });
 
 /** A search is given up after a while, which a busy computer may take to start it. */
-async function find(name: string | RegExp) {
+async function find(name: string) {
   const found = home.window.getByRole("option", { name });
   const again = home.window.getByRole("button", { name: "Search again" });
   await expect
@@ -105,7 +105,7 @@ test.runIf(process.platform === "linux")(
 
     await home.go("/settings?join");
     // What is found on this very computer says nothing of the network's addresses.
-    await (await find(/127\.0\.0\.1/)).click();
+    await (await find(new URL(shop.server).host)).click();
     await home.window.getByRole("button", { name: "Type its address instead" }).click();
     const moved = `http://${elsewhere}:${new URL(shop.server).port}`;
     await home.window.getByRole("textbox", { name: "Address of the quarn" }).fill(moved);
