@@ -96,13 +96,14 @@ test("an earlier print says that it failed once it is marked so", async () => {
   await earlier.click();
   await expect.poll(() => prints().count()).toBeGreaterThan(60);
   const row = printed("").last();
-  const when = /\w+ \d+, \d{4}, \d+:\d+ [ap]m/.exec((await row.textContent()) ?? "")?.[0] ?? "";
+  // Only a print of another year tells its year.
+  const when = /\w+ \d+(, \d{4})?, \d+:\d+ [ap]m/.exec((await row.textContent()) ?? "");
   await row.click();
   await button("Mark failed…").press("Enter");
   await press("Enter");
   await list("Attempts").getByText("Failed").waitFor();
   await button("Back").click();
-  await prints().filter({ hasText: when }).filter({ hasText: "Failed" }).waitFor();
+  await prints().filter({ hasText: when?.[0] }).filter({ hasText: "Failed" }).waitFor();
 });
 
 test("an id read off a part leads to its copy, which goes onto a new bed", async () => {

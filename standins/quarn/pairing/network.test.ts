@@ -30,7 +30,9 @@ async function running(folder: string) {
       (answer) => answer.status,
       () => "nobody",
     );
-  return { quarn, address, outside, own, call, status, close };
+  /** What a search tells of it: quarns of other programs on this computer may answer too. */
+  const found = async () => (await search([NETWORK])).filter(({ id }) => id === quarn.identity.id);
+  return { quarn, address, outside, own, call, status, found, close };
 }
 
 test.runIf(process.platform === "linux")(
@@ -39,14 +41,15 @@ test.runIf(process.platform === "linux")(
     vi.stubEnv("QUARN_SIMULATION_NETWORK", NETWORK);
     onTestFinished(() => void vi.unstubAllEnvs());
     const folder = testFolder();
-    const { quarn, address, outside, own, call, status, close } = await running(folder);
-    expect([await status("/quarn"), await search([NETWORK])]).toEqual(["nobody", []]);
+    const { quarn, address, outside, own, call, status, found, close } = await running(folder);
+    expect([await status("/quarn"), await found()]).toEqual(["nobody", []]);
 
     type Made = { code: string; addresses: string[] };
     const { code, addresses } = await call<Made>(address, own, "PairService/MakeCode");
     expect(addresses).toEqual([outside]);
-    const found = await search([NETWORK]);
-    expect(found).toMatchObject([{ id: quarn.identity.id, name: quarn.identity.name }]);
+    await vi.waitFor(async () =>
+      expect(await found()).toMatchObject([{ name: quarn.identity.name }]),
+    );
     const driver = { method: "POST", headers: { Authorization: "Bearer driver" } };
     const long = { method: "POST", body: JSON.stringify({ code, name: "a".repeat(5000) }) };
     expect([
