@@ -1,10 +1,16 @@
 import { randomUUID } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
 import { readFile, rename, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Quarn } from "../quarn";
 import { markIn } from "../settings/file-folders";
+import { replaceFile } from "./replace-file";
 
 /** Stands in place of a mark for good once two have met. */
 const SHARED = "shared";
+
+/** Older ones lie in no folder any more. */
+const MARKS_KEPT = 100;
 
 async function markOf(folder: string): Promise<string> {
   return readFile(markIn(folder), "utf8").catch((error: NodeJS.ErrnoException) => {
@@ -21,8 +27,22 @@ async function leave(folder: string, mark: string): Promise<void> {
   await rename(fresh, path);
 }
 
-/** Whether others are known to need the files in a folder too. */
-export const isShared = async (folder: string) => (await markOf(folder)) === SHARED;
+/** Beside the records: a person may put back an earlier copy of those, which knows less. */
+const listIn = ({ folder }: Quarn) => join(folder, "marks");
+
+/** The marks that this program left. */
+function marksOf(quarn: Quarn): string[] {
+  const list = listIn(quarn);
+  if (existsSync(list)) return readFileSync(list, "utf8").split("\n");
+  // Earlier versions kept them there.
+  return quarn.note<string[]>("marks at the files", []).value;
+}
+
+/** Whether others need the files in a folder too: the last mark there is theirs. */
+export async function isShared(quarn: Quarn, folder: string): Promise<boolean> {
+  const mark = await markOf(folder);
+  return mark !== "" && !marksOf(quarn).includes(mark);
+}
 
 /**
  * Whether no other program keeps its files in the same folder. A copy of a quarn's data, such as on a
@@ -30,19 +50,15 @@ export const isShared = async (folder: string) => (await markOf(folder)) === SHA
  * neither knows what the other needs. So each leaves a mark there, and knows those of its own.
  */
 export async function isAlone(quarn: Quarn): Promise<boolean> {
-  const { blobs, records } = quarn;
-  const { folder } = blobs;
-  if (folder === blobs.own) return true;
-  const own = quarn.note<string[]>("marks at the files", []);
-  const mark = await markOf(folder);
-  if (mark && !own.value.includes(mark)) {
+  const { folder, own } = quarn.blobs;
+  if (folder === own) return true;
+  if (await isShared(quarn, folder)) {
     await leave(folder, SHARED);
     return false;
   }
   const next = randomUUID();
   // When the program ends in between, the one before is still there.
-  own.value = [mark, next];
-  await records.kept();
+  replaceFile(listIn(quarn), [...marksOf(quarn), next].slice(-MARKS_KEPT).join("\n"));
   await leave(folder, next);
   return true;
 }

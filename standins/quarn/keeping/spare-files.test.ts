@@ -1,4 +1,4 @@
-import { cpSync, rmSync, truncateSync } from "node:fs";
+import { cpSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { ConnectError } from "@connectrpc/connect";
@@ -72,8 +72,12 @@ async function open(folder?: string) {
       await spareFilesOf(quarn).look();
     }
   };
+  const move = async (folder: string) => {
+    storageOf(quarn).moveTo(folder);
+    await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
+  };
   const files = () => filesIn(quarn.blobs.folder);
-  return { quarn, client, beds, library, bring, save, sliced, look, files, ...rest };
+  return { quarn, client, beds, library, bring, save, sliced, look, move, files, ...rest };
 }
 
 test("what the slices before left goes soon, also after a restart, and its bed can still go back", async () => {
@@ -136,11 +140,7 @@ test.each([
 
 test("where a copy of the data keeps its files too, none of them go", async () => {
   const first = await open();
-  const move = async ({ quarn }: typeof first, folder: string) => {
-    storageOf(quarn).moveTo(folder);
-    await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
-  };
-  await move(first, testFolder());
+  await first.move(testFolder());
   first.close();
   const folder = testFolder();
   cpSync(first.folder, folder, { recursive: true });
@@ -151,8 +151,36 @@ test("where a copy of the data keeps its files too, none of them go", async () =
   const old = await open(first.folder);
   await old.look(LOOKS + 1);
   await copy.look(LOOKS + 1);
-  await move(copy, "");
+  await copy.move("");
   expect([old.files(), copy.files()]).toEqual([files, files]);
+});
+
+test("who leaves a folder for another takes no files from a copy of the data made meanwhile", async () => {
+  const first = await open();
+  await first.bring(20);
+  await first.move(testFolder());
+  const folder = testFolder();
+  cpSync(first.folder, folder, { recursive: true });
+  const copy = await open(folder);
+  await copy.bring(10);
+  const files = copy.files();
+  await first.move("");
+  expect(copy.files()).toEqual(files);
+});
+
+test("what nobody needs goes from a chosen folder, also once earlier records are put back", async () => {
+  const first = await open();
+  await first.move(testFolder());
+  await first.look(1);
+  const records = join(first.folder, "records");
+  const earlier = readFileSync(records);
+  await first.look(2);
+  first.close();
+  writeFileSync(records, earlier);
+  const again = await open(first.folder);
+  const sha256 = await again.quarn.blobs.put(Buffer.from("a picture"));
+  await again.look(LOOKS + 1);
+  expect(again.files()).not.toContain(sha256);
 });
 
 /** Another number is another run. */

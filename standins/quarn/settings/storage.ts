@@ -208,7 +208,8 @@ class Storage {
     for (;;) {
       while (blobs.away && goesOn()) await clock.takes(TELL_MS);
       if (!goesOn()) return;
-      for (const from of blobs.others) if (await isShared(from).catch(() => true)) shared.add(from);
+      for (const from of blobs.others)
+        if (await isShared(this.#quarn, from).catch(() => true)) shared.add(from);
       const files = left();
       // Those on a drive that has just gone are not there to be counted.
       if (files.length === 0 && blobs.away) continue;
