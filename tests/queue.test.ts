@@ -85,13 +85,13 @@ test("a print is dragged to its place, and goes back when the server refuses", a
 
 test("the timeline has a lane for each printer, and is there again after the page was left", async () => {
   await app.window.getByRole("radio", { name: /^Pipeline/ }).click();
-  const block = app.window.getByRole("button", { name: /^Fluted vase .* to .*, \d+ h/ });
+  const block = app.window.getByRole("button", { name: /^Shelf brackets .* to .*, \d+ h/ });
   await block.waitFor();
   const lanes = await app.window.locator(".lane").count();
   const { list: printers } = await app.simulation<{ list: object[] }>({ list: "printers" });
   expect(lanes).toBe(printers.length);
   await block.click();
-  await app.window.getByRole("heading", { level: 1, name: "Fluted vase" }).waitFor();
+  await app.window.getByRole("heading", { level: 1, name: "Shelf brackets" }).waitFor();
   await app.desktop({ do: "menu", item: "View/Back" });
   await block.waitFor();
 

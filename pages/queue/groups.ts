@@ -42,7 +42,8 @@ export function countWords({ ready, later }: QueueGroups): string {
 export function subtitleOf(groups: QueueGroups, ends: Ends | undefined): string {
   const words = countWords(groups);
   if (groups.ready.length === 0 || !ends) return words;
-  if (!ends.when) return `${words}, done once its slicing is`;
+  if (!ends.when)
+    return `${words}, done ${ends.paused ? "some time after the paused print" : "once its slicing is"}`;
   const but = ends.stuck > 0 ? `, but for ${ends.stuck} that no printer can take` : "";
   return `${words}, done at ${ends.when}${ends.more ? " or later" : ""}${but}`;
 }

@@ -19,6 +19,8 @@ export interface Ends {
   in: string;
   /** Some prints could not be counted in. */
   more: boolean;
+  /** They come after one that is paused, and not after one that is still to be sliced. */
+  paused: boolean;
   /** How many prints no printer can take. */
   stuck: number;
 }
@@ -63,8 +65,12 @@ export function when({ startsAt, endsAt, byHand }: Timing, now: number): string 
 export function ends(plan: ForecastPlan | undefined, now: number): Ends | undefined {
   if (!plan) return undefined;
   const more = plan.endsUnknown;
+  const isSlicing = plan.lanes.some(({ prints }) => prints.some(({ slicing }) => slicing));
+  const paused =
+    !isSlicing && plan.lanes.some(({ running, prints }) => running?.paused && prints.length > 0);
   const stuck = plan.waiting.length;
   const end = Number(plan.endsAt);
-  if (!end) return more ? { when: "", in: "", more, stuck } : undefined;
-  return { when: clock(end, now), in: duration(Math.max(0, end - now) / 1000), more, stuck };
+  if (!end) return more ? { when: "", in: "", more, paused, stuck } : undefined;
+  const left = duration(Math.max(0, end - now) / 1000);
+  return { when: clock(end, now), in: left, more, paused, stuck };
 }

@@ -49,10 +49,14 @@ test("planned times in words", () => {
     when: "Tomorrow 4:20 am",
     in: "14 h",
     more: true,
+    paused: false,
     stuck: 1,
   });
   expect(ends(plan({ endsUnknown: true }), NOW)).toMatchObject({ when: "", more: true });
   expect(ends(plan({}), NOW)).toBeUndefined();
+  const behind = (...prints: { slicing?: boolean }[]) =>
+    ends(plan({ endsUnknown: true, lanes: [{ running: { paused: true }, prints }] }), NOW)?.paused;
+  expect([behind({}), behind({}, { slicing: true }), behind()]).toEqual([true, false, false]);
 });
 
 test("each planned print's times", () => {

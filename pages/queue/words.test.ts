@@ -18,13 +18,14 @@ test("the queue in a line", () => {
       ...Array.from({ length: ready }, () => job({})),
       ...Array.from({ length: later }, () => job({ later: true })),
     ]);
-  const ends = { when: "Tomorrow 2:10 am", in: "9 h", more: true, stuck: 0 };
+  const ends = { when: "Tomorrow 2:10 am", in: "9 h", more: true, paused: false, stuck: 0 };
   expect([
     subtitleOf(queue(0, 0), ends),
     subtitleOf(queue(0, 2), ends),
     subtitleOf(queue(3, 0), undefined),
     subtitleOf(queue(3, 1), ends),
     subtitleOf(queue(3, 0), { ...ends, when: "" }),
+    subtitleOf(queue(3, 0), { ...ends, when: "", paused: true }),
     subtitleOf(queue(3, 0), { ...ends, more: false, stuck: 1 }),
   ]).toEqual([
     "",
@@ -32,6 +33,7 @@ test("the queue in a line", () => {
     "3 ready",
     "3 ready · 1 later, done at Tomorrow 2:10 am or later",
     "3 ready, done once its slicing is",
+    "3 ready, done some time after the paused print",
     "3 ready, done at Tomorrow 2:10 am, but for 1 that no printer can take",
   ]);
 });

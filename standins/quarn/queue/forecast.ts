@@ -20,7 +20,7 @@ interface Lane {
   printer: Printer;
   running?: MessageInitShape<typeof ForecastRunSchema>;
   prints: MessageInitShape<typeof ForecastPrintSchema>[];
-  /** When it is free for the next print; unknown after one of unknown length. */
+  /** When it is free for the next print; unknown after one that is paused or of unknown length. */
   freeAt: number | undefined;
   /** Nobody has to clear the plate before its next print. */
   isClear: boolean;
@@ -56,7 +56,8 @@ function laneOf(quarn: Quarn, printer: Printer, now: number): Lane {
   return {
     printer,
     prints: [],
-    freeAt: endsAt,
+    // Nobody knows when one that is paused goes on.
+    freeAt: run.paused ? undefined : endsAt,
     ...(run.changer === changerOf(printer) ? freed({ plates }) : { isClear: false, plates }),
     running: {
       jobId: run.jobId,

@@ -349,6 +349,11 @@ test("the forecast says whose plate waits for a person, and what prints nowhere"
   expect(await byHand()).toEqual([[false, false, false, true], 0]);
   await vi.advanceTimersByTimeAsync(1000);
   expect(await byHand()).toEqual([[false, false, true], 0]);
+  // What follows a print that is paused starts nobody knows when.
+  await printers.controlPrint({ printerId, action: PrintAction.PAUSE });
+  const { lanes: held, ...plan } = await queue.forecast({});
+  expect(held[0]?.prints.map(({ startsAt }) => startsAt)).toEqual([0n, 0n, 0n]);
+  expect(plan).toMatchObject({ endsAt: 0n, endsUnknown: true });
 
   bedOf(quarn, { items: [], sliceState: SliceState.UNSPECIFIED, summary: undefined });
   const why = "It has no parts on it";
