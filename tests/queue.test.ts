@@ -104,7 +104,7 @@ test("the timeline has a lane for each printer, and is there again after the pag
   await app.window.getByText(refuse.message).waitFor();
   await soon(async () => {
     const again = app.window.getByRole("button", { name: "Try again" });
-    if (await again.isVisible()) await again.click();
+    if (await again.isVisible()) await again.click({ timeout: 1000 });
     return block.isVisible();
   }).toBe(true);
 });
