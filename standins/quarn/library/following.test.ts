@@ -78,7 +78,10 @@ test("a part that changes in Onshape is noticed within the hour, brought in when
   const [question] = await listed();
   expect(question?.body).toContain("Drawers");
   const answer = { id: question?.id ?? "", choice: "move", device: "Here" };
-  await during(notices.answerNotification(answer));
+  const moving = notices.answerNotification(answer);
+  const late = notices.answerNotification({ ...answer, choice: "leave" });
+  await expect(late).rejects.toThrow("answered already");
+  await during(moving);
   expect(quarn.beds.get("bed")?.items).toMatchObject([{ revisionNumber: 2 }]);
   expect((await listed()).map(({ state, answer }) => answer || state)).toEqual([
     "move",

@@ -7,7 +7,7 @@ import {
 } from "../../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
 import { moveBeds } from "../library/following";
-import { answer, expireOld, listed, notify, question, see } from "./notifications";
+import { answer, answersFollowed, expireOld, listed, notify, question, see } from "./notifications";
 import { seedNotices } from "./seed";
 import { sendingOf } from "./sending";
 import { tasksOf } from "./tasks";
@@ -31,7 +31,12 @@ export const notices: Feature = {
           return {};
         };
         // All else is done at once, so that what is refused has changed nothing.
-        return entryId && choice === "move" ? moveBeds(quarn, entryId, by).then(done) : done();
+        if (!entryId || choice !== "move") return done();
+        const followed = answersFollowed(quarn);
+        followed.add(id);
+        return moveBeds(quarn, entryId, by)
+          .finally(() => followed.delete(id))
+          .then(done);
       },
       seeNotifications: ({ ids }) => {
         see(quarn, ids);

@@ -6,6 +6,7 @@ import {
   NotificationSchema,
   PrintAction,
 } from "../../../protocol";
+import { once } from "../once";
 import { faultWords } from "../printers/faults";
 import { setPlateClear } from "../printers/plate-clear";
 import { control } from "../printers/prints";
@@ -65,10 +66,13 @@ export function withdraw(quarn: Quarn, isOver: (notice: Notification) => boolean
       quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
 }
 
+/** The questions of which an answer is being followed, which takes a while: another comes too late. */
+export const answersFollowed = once(() => new Set<string>());
+
 /** The open question that this choice answers. */
 export function question(quarn: Quarn, id: string, choice: string): Notification {
   const notice = found(quarn.notifications.get(id), "the notification");
-  if (!isOpen(notice)) throw refusal("This was answered already");
+  if (!isOpen(notice) || answersFollowed(quarn).has(id)) throw refusal("This was answered already");
   if (!notice.choices.some((offered) => offered.id === choice))
     throw refusal("That is not one of the answers");
   return notice;
