@@ -60,7 +60,10 @@ class DamagedFiles {
   }
 
   found(id: string, path = ""): void {
-    if (this.#quarn.isClosed || this.#damaged.has(id)) return;
+    if (this.#quarn.isClosed) return;
+    const known = this.#damaged.get(id);
+    // Somebody may have missed it while it was being set aside.
+    if (known && (known.path || !path)) return;
     console.error(path ? `a file was damaged, and is kept as ${path}` : `the file ${id} is gone`);
     this.#damaged.put({ id, path, isTold: false });
   }

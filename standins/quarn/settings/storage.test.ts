@@ -52,6 +52,8 @@ test("a damaged file stays behind while the others move, and is told", async () 
   const put = (text: string) => quarn.blobs.put(Buffer.from(text));
   const files = await Promise.all(["a", "b", "c"].map(put));
   writeFileSync(quarn.blobs.path(files[1] ?? ""), "B");
+  // Whoever asks for it at the moment in which it is set aside finds it gone.
+  quarn.blobs.keeper?.lost(files[1] ?? "");
   const drive = join(folder, "drive");
   mkdirSync(drive);
   await client(SettingsService).moveStorage({ folder: drive });
