@@ -211,7 +211,7 @@ test("a set goes back to an earlier version as a new one", async () => {
 });
 
 test("going back takes no bed along that came from another folder since", async () => {
-  const { quarn, client, beds, make } = await start();
+  const { quarn, client, beds, make, save } = await start();
   const { folder } = await client(FolderService).createFolder({ name: "Anna" });
   const groupId = folder?.id ?? "";
   const [first, guest] = [await make(groupId), await make()];
@@ -221,6 +221,13 @@ test("going back takes no bed along that came from another folder since", async 
   expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id]);
   await beds.restoreBedVersion({ groupId, number: later.version });
   expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id, later.id]);
+
+  // One that only left has not come from elsewhere.
+  await client(FolderService).move({ bedIds: [later.id] });
+  await save("deleted it", [later.id, quarn.beds.get(later.id)?.version ?? 0, []]);
+  await beds.restoreBedVersion({ groupId, number: later.version });
+  await beds.restoreBedVersion({ groupId, number: first.version });
+  expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id]);
 });
 
 test("the history says what each save without words has changed", async () => {

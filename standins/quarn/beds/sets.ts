@@ -306,9 +306,12 @@ class Sets {
   #advance(groupId: string, { what, by = "", restored = 0, arrived }: Said): void {
     const record = this.#sets.get(groupId);
     const version = this.versionOf(groupId) + 1;
-    for (const bed of this.bedsOf(groupId)) this.#quarn.beds.put({ ...bed, version });
+    const beds = this.bedsOf(groupId);
+    for (const bed of beds) this.#quarn.beds.put({ ...bed, version });
     const at = this.#quarn.clock.now();
-    const made = { number: version, what, at, by, restored, arrived };
+    // It is said to the sets that they left as well.
+    const here = arrived?.filter((id) => beds.some((bed) => bed.id === id));
+    const made = { number: version, what, at, by, restored, arrived: here };
     const first = { number: version - 1, what: "made the bed", at, by: "", restored: 0 };
     const before =
       record?.versions ?? (this.#contents.has(`${groupId} ${first.number}`) ? [first] : []);
