@@ -4,7 +4,6 @@ import {
   createWriteStream,
   existsSync,
   mkdirSync,
-  readdirSync,
   renameSync,
   rmSync,
   type StatsFs,
@@ -273,9 +272,13 @@ export class Blobs {
 
   /** Removes what was on its way when the program last ended. */
   clearArriving(): void {
-    for (const arriving of this.places.map((place) => join(place, ARRIVING)))
-      if (existsSync(arriving))
-        for (const name of readdirSync(arriving)) rmSync(join(arriving, name), { force: true });
+    for (const place of this.places)
+      try {
+        rmSync(join(place, ARRIVING), { recursive: true, force: true });
+      } catch (error) {
+        // A drive that can only be read at the moment keeps it, and the files on it are of use.
+        console.error(`what was on its way to ${place} stays there: ${error}`);
+      }
   }
 
   /** Writes in another place first, so that no half file is ever read. */
