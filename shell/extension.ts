@@ -3,7 +3,6 @@ import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve } from "node:path";
 import { app } from "electron";
-import { unzipSync } from "fflate";
 import type { ExtensionState } from "../bridge/records";
 import { APP_ID } from "./build-settings";
 import { discard } from "./discard";
@@ -164,6 +163,7 @@ export function isNewer(version: string, than: string): boolean {
 
 /** Only plain files, and only inside the folder, whatever the archive names. */
 async function unpack(archive: Uint8Array, folder: string) {
+  const { unzipSync } = await import("fflate");
   for (const [name, content] of Object.entries(unzipSync(archive))) {
     if (name.endsWith("/")) continue;
     const file = resolve(folder, name);

@@ -60,8 +60,6 @@ async function drives(): Promise<Place[]> {
     .map((path) => ({ name: basename(path), path, icon: "externaldrive" }));
 }
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare;
-
 /** The folders and parts of a folder. */
 export async function listFolder(path: string): Promise<FolderListing> {
   const parent = dirname(path);
@@ -76,7 +74,7 @@ export async function listFolder(path: string): Promise<FolderListing> {
     return {
       ...listing,
       real,
-      entries: entries.filter((entry) => entry !== undefined).sort(inOrder),
+      entries: entries.filter((entry) => entry !== undefined).sort(inOrder()),
     };
   } catch (failure) {
     return { ...listing, error: messageOf(failure) };
@@ -93,9 +91,13 @@ async function entryOf(folder: string, name: string): Promise<FolderEntry | unde
 }
 
 /** Folders by name, then files, the newest first. */
-function inOrder(a: FolderEntry, b: FolderEntry): number {
-  if (a.folder !== b.folder) return a.folder ? -1 : 1;
-  return a.folder ? byName(a.name, b.name) : b.modified - a.modified;
+function inOrder() {
+  // The rules take long to load, so no start does it.
+  const { compare } = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+  return (a: FolderEntry, b: FolderEntry): number => {
+    if (a.folder !== b.folder) return a.folder ? -1 : 1;
+    return a.folder ? compare(a.name, b.name) : b.modified - a.modified;
+  };
 }
 
 export async function partBytes(path: string): Promise<Bytes> {
