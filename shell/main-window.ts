@@ -62,9 +62,9 @@ function makeWindow() {
       : { autoHideMenuBar: true, backgroundColor: plainBackground() }),
   });
   loaded = made.load();
-  // All that calls are made with is loaded at the first one. While the page reads its scripts, nobody
-  // waits for that.
-  made.window.webContents.once("did-navigate", () => void fetch("data:,"));
+  // All that calls are made with is loaded at the first one. Nobody waits for that while the page's
+  // process starts; as soon as it has, it asks for its preload.
+  void fetch("data:,");
   const outOfSight = () => {
     closedAt = clock.now();
   };
