@@ -1,12 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { readFile } from "node:fs/promises";
 import { arch, release } from "node:os";
 import { app } from "electron";
 import { type EventName, type EventProperties, isEventName } from "../bridge/events";
 import type { AnalyticsChoice } from "../bridge/records";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
-import { replaceFile } from "./files";
+import { replaceFile, textIn } from "./files";
 import { installed, userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
 import { analyticsService } from "./services";
@@ -39,7 +38,7 @@ const save = () => replaceFile(userFile("analytics.json"), jsonText(record));
 /** `onChange` hears of every change of the person's choice. */
 export async function startAnalytics(onChange: typeof changed): Promise<void> {
   changed = onChange;
-  const text = await readFile(userFile("analytics.json"), "utf8").catch(() => "");
+  const text = textIn(userFile("analytics.json"));
   const kept = objectIn(text) ?? {};
   const version = textOf(kept.version);
   record = {
@@ -47,7 +46,8 @@ export async function startAnalytics(onChange: typeof changed): Promise<void> {
     share: !REFUSED.test(text),
     version: app.getVersion(),
   };
-  await save();
+  // The window waits for it to be on the disk.
+  if (text !== jsonText(record)) await save();
   if (version && version !== record.version)
     track("update_installed", { from: version, to: record.version });
 }

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { PRIVATE } from "./files";
+import { PRIVATE, textIn } from "./files";
 import { userFile } from "./installation";
 import { objectIn, textOf } from "./json";
 
@@ -14,14 +14,6 @@ const NAMES = ["account", "hosting", "server", "token", "device"];
 const TOKEN = 16;
 
 const copyFile = () => userFile("config.json.copy");
-
-function read(file: string): string {
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return "";
-  }
-}
 
 /** A single character is another, as a wrong bit leaves it. */
 function isSlip(now: string, was: string): boolean {
@@ -38,7 +30,7 @@ const withoutDigits = (server: unknown) => textOf(server).replace(/\d/g, "0");
  * Whether a text is no settings record any more. One written by hand may lack anything, and is told
  * from a damaged one by the copy of what was there before.
  */
-export function isDamaged(text: string, copy = read(copyFile())): boolean {
+export function isDamaged(text: string, copy = textIn(copyFile())): boolean {
   const found = objectIn(text);
   if (!found) return true;
   const lost = NAMES.filter((name) => !Object.hasOwn(found, name));
@@ -57,7 +49,7 @@ export const ownQuarn = () => (existsSync(userFile("host", "records")) ? "{}\n" 
 /** Has a later start go on with these settings when the file is damaged by then. */
 export function keepCopy(text: string): void {
   try {
-    if (read(copyFile()) !== text) writeFileSync(copyFile(), text, { mode: PRIVATE });
+    if (textIn(copyFile()) !== text) writeFileSync(copyFile(), text, { mode: PRIVATE });
   } catch {
     // The file itself is what counts.
   }
@@ -70,7 +62,7 @@ export function keepCopy(text: string): void {
 export function settingsText(): string {
   const file = userFile("config.json");
   const text = readFileSync(file, "utf8");
-  const copy = read(copyFile());
+  const copy = textIn(copyFile());
   if (!isDamaged(text, copy)) {
     keepCopy(text);
     return text;

@@ -47,11 +47,11 @@ const supported = () => installed() && surroundings.platform in BROWSERS;
 
 export const extensionFolder = () => userFile("browser-extension");
 
-export const extensionState = async (): Promise<ExtensionState> => ({
+export const extensionState = (): ExtensionState => ({
   ...state,
   supported: supported(),
   folder: extensionFolder(),
-  seen: await contacts(),
+  seen: contacts(),
   id: EXTENSION_ID,
 });
 
@@ -68,7 +68,7 @@ export async function checkExtension(): Promise<ExtensionState> {
   state.checking = true;
   try {
     state.browsers = await registerHost();
-    state.kept = await versionIn(extensionFolder());
+    state.kept = versionIn(extensionFolder());
     await keepNewest();
     state.error = "";
   } catch (error) {
@@ -104,8 +104,7 @@ async function registerHost(): Promise<string[]> {
 }
 
 /** The version of the extension in a folder; empty when there is none. */
-const versionIn = async (folder: string) =>
-  textOf((await readJson(join(folder, "manifest.json")))?.version);
+const versionIn = (folder: string) => textOf(readJson(join(folder, "manifest.json"))?.version);
 
 async function keepNewest() {
   const { version, file, sha256 } = feedIn(
@@ -121,7 +120,7 @@ async function keepNewest() {
   const fresh = `${extensionFolder()}.new`;
   await rm(fresh, { recursive: true, force: true });
   await unpack(archive, fresh);
-  if ((await versionIn(fresh)) !== version) {
+  if (versionIn(fresh) !== version) {
     throw new Error(`the extension ${version} unpacked as something else`);
   }
   await replaceFolder(extensionFolder(), fresh);
@@ -175,8 +174,8 @@ async function unpack(archive: Uint8Array, folder: string) {
 }
 
 /** When the extension was last heard of. The server program writes it down. */
-async function contacts(): Promise<ExtensionState["seen"]> {
-  const found = (await readJson(userFile("browser-extension-seen.json"))) ?? {};
+function contacts(): ExtensionState["seen"] {
+  const found = readJson(userFile("browser-extension-seen.json")) ?? {};
   return Object.entries(found as Record<string, { version?: unknown; at?: unknown } | null>)
     .map(([browser, contact]) => ({
       browser,

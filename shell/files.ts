@@ -1,5 +1,5 @@
-import { existsSync } from "node:fs";
-import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { existsSync, readFileSync } from "node:fs";
+import { chmod, mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { objectIn } from "./json";
 
@@ -53,6 +53,17 @@ export async function replaceFolder(folder: string, fresh: string) {
   await rm(old, { recursive: true, force: true });
 }
 
+/**
+ * What a small file holds; empty when it cannot be read. It is read at once: the window waits for some
+ * of them, and at a start each step of a read that goes on by itself would wait behind much else.
+ */
+export function textIn(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
+}
+
 /** The object that a JSON file holds; nothing when the file is missing or broken. */
-export const readJson = async (path: string) =>
-  objectIn(await readFile(path, "utf8").catch(() => ""));
+export const readJson = (path: string) => objectIn(textIn(path));

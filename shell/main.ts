@@ -95,12 +95,11 @@ function launched(later: Launch) {
 
 /** Reads what earlier runs have left; gives back what the last one did to restart for an update. */
 async function readKept() {
-  const [afterUpdate] = await Promise.all([
-    restarted(),
-    loadOnboarding(),
-    attempt("analytics", () => startAnalytics((choice) => broadcast("analyticsChanged", choice))),
-  ]);
-  return afterUpdate;
+  loadOnboarding();
+  await attempt("analytics", () =>
+    startAnalytics((choice) => broadcast("analyticsChanged", choice)),
+  );
+  return restarted();
 }
 
 /**

@@ -11,8 +11,8 @@ let record: OnboardingRecord | undefined;
 
 export const onboarding = () => record;
 
-export async function loadOnboarding(): Promise<void> {
-  const kept = await readJson(userFile("onboarding.json"));
+export function loadOnboarding(): void {
+  const kept = readJson(userFile("onboarding.json"));
   const isWhole = kept?.step && ["open", "paused", "done"].includes(textOf(kept.state));
   record = isWhole ? (kept as unknown as OnboardingRecord) : undefined;
 }

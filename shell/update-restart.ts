@@ -51,7 +51,7 @@ export const updateRestart: UpdateRestart = {
 
 /** The marker of a restart for an update; it counts for one start. */
 export async function restarted(): Promise<UpdateMarker | undefined> {
-  const found = await readJson(marker());
+  const found = readJson(marker());
   if (!found) return undefined;
   await rm(marker(), { force: true }).catch(() => {});
   return { open: found.open === true };

@@ -22,8 +22,8 @@ const file = () => userFile("onshape-signin.json");
 const changes = new Listeners();
 export const onKeptChange = (listener: () => void) => changes.add(listener);
 
-async function read() {
-  const kept = await readJson(file());
+function read() {
+  const kept = readJson(file());
   const email = textOf(kept?.email);
   return email ? { email, password: textOf(kept?.password) } : undefined;
 }
@@ -38,7 +38,7 @@ async function change(how: () => Promise<unknown>) {
 }
 
 export async function savedSignIn(): Promise<KeptSignIn | undefined> {
-  const kept = await read();
+  const kept = read();
   if (!kept) return undefined;
   const password = kept.password ? unseal(kept.password) : "";
   return { email: kept.email, password, unsealable: Boolean(kept.password) && !password };
@@ -52,7 +52,7 @@ export const saveSignIn = (email: string, password: string) =>
 /** Keeps the email for the next sign-in. */
 export const forgetPassword = () =>
   change(async () => {
-    const kept = await read();
+    const kept = read();
     if (kept?.password) await write({ email: kept.email });
   });
 

@@ -9,7 +9,7 @@ vi.mock("electron", () => ({}));
 vi.mock("../installation", () => ({ userFile: (name: string) => name }));
 vi.mock("../files", () => ({
   PRIVATE: 0o600,
-  readJson: async (name: string) => files[name],
+  readJson: (name: string) => files[name],
   replaceFile: async (name: string, text: string) => {
     files[name] = JSON.parse(text);
   },

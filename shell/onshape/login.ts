@@ -52,7 +52,7 @@ export async function startLogin(
   signInAgain: typeof ways.signInAgain,
 ): Promise<void> {
   ways = { ask, signInAgain };
-  const kept = await readJson(file());
+  const kept = readJson(file());
   if (kept) last.name = textOf(kept.name);
   record = { state: "checking", name: last.name ?? "", ended: false, kept: await isKept() };
   onKeptChange(async () => {

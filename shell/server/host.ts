@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
-import { readFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
+import { textIn } from "../files";
 import { userFile } from "../installation";
 import { objectIn, textOf } from "../json";
 import { KeptProgram } from "../kept-program";
@@ -104,9 +104,9 @@ function launch(): ChildProcess | undefined {
 export const announcedIn = (line: string) => textOf(objectIn(line)?.server);
 
 async function announce(child: ChildProcess, server: string) {
-  const token = await readFile(userFile("host", "app.token"), "utf8").catch(() => "");
-  // While the token was read, this host may have been told to end.
-  if (!token.trim() || !host.runs(child)) return;
+  const token = textIn(userFile("host", "app.token")).trim();
+  // It may have been told to end since it said so.
+  if (!token || !host.runs(child)) return;
   trouble = "";
-  await ready({ server, token: token.trim() });
+  await ready({ server, token });
 }
