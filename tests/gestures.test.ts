@@ -60,7 +60,7 @@ test("questions hold still while the pointer is on them", async () => {
   expect(await first.boundingBox()).toEqual(before);
 });
 
-test("a dragged print stays under the pointer though another leaves the queue", async () => {
+test("a dragged print stays under the pointer though all that were ready leave the queue", async () => {
   const { window } = app;
   await app.go("/queue");
   const handles = window.getByLabel(/^Move .* in the queue/);
@@ -72,8 +72,9 @@ test("a dragged print stays under the pointer though another leaves the queue", 
   await mouse.move(last.x + 5, last.y - 15, { steps: 3 });
   type Listed = { list: { id: string; state: string; later?: boolean }[] };
   const { list } = await app.simulation<Listed>({ list: "jobs" });
-  const first = list.find(({ state, later }) => state === "JOB_STATE_QUEUED" && !later);
-  await app.simulation({ job: first?.id, set: { state: "JOB_STATE_CANCELED" } });
+  const ready = list.filter(({ state, later }) => state === "JOB_STATE_QUEUED" && !later);
+  for (const { id } of ready)
+    await app.simulation({ job: id, set: { state: "JOB_STATE_CANCELED" } });
   await window.waitForTimeout(300);
   expect((await handles.last().boundingBox())?.y).toBe(last.y - 20);
   await mouse.up();
