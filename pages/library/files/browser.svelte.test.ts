@@ -18,7 +18,12 @@ const ITEMS: FileItem[] = [
 
 function browse(page: Partial<Page> = {}) {
   const shown = new Shown();
-  const browser = new Browser("list", shown, { items: ITEMS, ...page });
+  const browser = new Browser("list", shown, {
+    ...page,
+    get items() {
+      return page.items ?? ITEMS;
+    },
+  });
   /** Presses a key, and gives what is picked then; nothing where the key went on to the page. */
   const key = (name: string, held: KeyboardEventInit = {}, timeStamp = 0) => {
     const event = new KeyboardEvent("keydown", { key: name, ...held });
@@ -103,28 +108,39 @@ test("a name is handed over once, though its field commits again as it goes", ()
   expect(onrename.mock.calls.slice(1)).toEqual([["a", "Arm"]]);
 });
 
-test("a new folder is named once it is listed", async () => {
+test("a new folder is named once it is listed, also by what is typed before", async () => {
   let items = $state.raw(ITEMS);
   const onnewfolder = vi.fn(async () => "new");
-  const shown = new Shown();
-  const browser = new Browser("list", shown, {
+  const onrename = vi.fn();
+  const { browser, shown, key } = browse({
     get items() {
       return items;
     },
     onnewfolder,
-    onrename: () => {},
+    onrename,
   });
-  browser.naming.newFolder();
-  await vi.waitFor(() => expect(onnewfolder).toHaveBeenCalledWith("", "New folder"));
-  browser.naming.greet();
-  expect(browser.naming.id).toBeUndefined();
-  items = [...ITEMS, { id: "new", name: "New folder", folder: true, changed: 0, added: 0 }];
-  browser.naming.greet();
-  expect([browser.naming.id, browser.naming.draft, shown.picks.focus]).toEqual([
-    "new",
-    "New folder",
-    "new",
-  ]);
+  const list = () => {
+    items = [...ITEMS, { id: "new", name: "New folder", folder: true, changed: 0, added: 0 }];
+    browser.naming.greet();
+    return [browser.naming.id, browser.naming.draft, shown.picks.focus];
+  };
+  const make = async (...keys: string[]) => {
+    items = ITEMS;
+    shown.picks = one("a");
+    browser.naming.cancel();
+    browser.naming.newFolder();
+    for (const name of keys) key(name);
+    await vi.waitFor(() => expect(onnewfolder).toHaveBeenLastCalledWith("", "New folder"));
+    browser.naming.greet();
+    expect(browser.naming.id).toBeUndefined();
+  };
+  await make();
+  expect(list()).toEqual(["new", "New folder", "new"]);
+  await make("B", "o", "z", "Backspace");
+  expect(list()).toEqual(["new", "Bo", "new"]);
+  await make("B", "o", "x", "Enter", "b");
+  expect(list()).toEqual([undefined, "Bo", "c"]);
+  expect(onrename.mock.calls).toEqual([["new", "Box"]]);
   expect(browse().browser.naming.newFolder()).toBe(false);
 });
 

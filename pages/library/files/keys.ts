@@ -46,6 +46,7 @@ const ALONE: Record<string, Rule> = {
 /** Gives a key pressed in the list to the first rule for it; says whether it was taken. */
 export function press(browser: Browser, event: KeyboardEvent): boolean {
   const held = heldIn(event);
+  if (!held.command && !event.altKey && browser.naming.typeAhead(event.key)) return true;
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
   const rule = (held.command && WITH_COMMAND[key]) || ALONE[key];
   if (rule && event.repeat && ONCE.includes(rule)) return true;

@@ -6,19 +6,27 @@ import type { Page } from "./page";
 import { one, type Picks } from "./picks";
 import type { Shown } from "./shown.svelte";
 
-/** A folder that was asked for, and what was searched for and picked then. */
-interface Asked {
-  id: string;
-  search: string;
-  picks: Picks;
+/** A folder that was asked for and is not listed yet, with what was shown and picked then. */
+class Asked {
+  /** Empty until it is made. */
+  id = $state("");
+  /** What is typed of its name before there is a field for that. */
+  typed = "";
+  /** No more of it is typed. */
+  isTyped = false;
+
+  constructor(
+    readonly folder: string,
+    readonly search: string,
+    readonly picks: Picks,
+  ) {}
 }
 
 /** The change of one item's name in its place, and new folders, which begin with one. */
 export class Naming {
   draft = $state("");
   #item = $state.raw<FileItem>();
-  /** A folder that was made and is not listed yet. */
-  #made = $state.raw<Asked>();
+  #asked = $state.raw<Asked>();
   /** By item, the name that is on its way to it. */
   readonly #sent = new SvelteMap<string, string>();
   readonly #shown: Shown;
@@ -82,29 +90,62 @@ export class Naming {
   /** `false` where folders cannot be made. */
   newFolder(): boolean {
     const { folder, search, picks } = this.#shown;
+    if (this.#coming) return true;
     const made = this.#page.onnewfolder?.(folder, freeName(this.#listing.tree, folder));
-    made?.then((id) => {
-      this.#made = id === undefined ? undefined : { id, search, picks };
+    if (!made) return false;
+    const asked = new Asked(folder, search, picks);
+    this.#asked = asked;
+    made.then((id = "") => {
+      asked.id = id;
+      if (!id && this.#asked === asked) this.#asked = undefined;
     });
-    return made !== undefined;
+    return true;
   }
 
-  /** Has a new folder named once it is listed, unless the person has gone on to something else. */
+  /** The person has not gone on to something else since a folder was asked for. */
+  get #isAwaited(): boolean {
+    const { folder, search, picks } = this.#shown;
+    const asked = this.#asked;
+    return (
+      asked?.folder === folder &&
+      asked.search === search &&
+      asked.picks === picks &&
+      !asked.isTyped &&
+      !fieldTypedIn()
+    );
+  }
+
+  /** The folder that is awaited, while it is being made. */
+  get #coming(): Asked | undefined {
+    return this.#isAwaited && !this.#asked?.id ? this.#asked : undefined;
+  }
+
+  /** Takes a key that is pressed for the name of a folder on its way; `false` where it is none. */
+  typeAhead(key: string): boolean {
+    const asked = this.#coming;
+    if (!asked) return false;
+    if (key.length === 1) asked.typed += key;
+    else if (key === "Backspace") asked.typed = asked.typed.slice(0, -1);
+    else if (key === "Enter") asked.isTyped = true;
+    else if (key === "Escape") this.#asked = undefined;
+    else return false;
+    return true;
+  }
+
+  /** Has a new folder named once it is listed, or gives it the name that was typed before. */
   greet(): void {
-    const asked = this.#made;
+    const asked = this.#asked;
     const item = this.#listing.tree.byId.get(asked?.id ?? "");
     if (!asked || !item) return;
-    this.#made = undefined;
-    const { folder, search, picks } = this.#shown;
-    const hasWaited =
-      this.#listing.tree.parents.get(item.id) === folder &&
-      search === asked.search &&
-      picks === asked.picks &&
-      !fieldTypedIn();
-    if (!hasWaited) return;
+    const isAwaited = this.#isAwaited;
+    const name = asked.typed.trim();
+    this.#asked = undefined;
+    if (!isAwaited && name) void this.#send(item.id, name);
+    if (!isAwaited) return;
     this.#listing.still.showDeed();
     this.#shown.search = "";
     this.#shown.picks = one(item.id);
     this.begin(item);
+    this.draft = asked.typed || this.draft;
   }
 }
