@@ -58,11 +58,13 @@ export class Joining {
    */
   async join(): Promise<boolean> {
     if (!this.ready) return false;
+    // Another one may be picked, or typed, before this one has answered.
+    const [target, code] = [this.target, joinCode(this.code)];
     let isFollowed = false;
     await this.asking.run(async () => {
       isFollowed = await this.follow();
       if (isFollowed) return;
-      const why = await window.quarn.joinQuarn(this.target, joinCode(this.code));
+      const why = await window.quarn.joinQuarn(target, code);
       if (why) throw new Error(why);
     }, "This computer could not change to that quarn.");
     return isFollowed;

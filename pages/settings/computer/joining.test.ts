@@ -37,6 +37,8 @@ test("joins only with an address and six digits, once at a time, and tells why i
   joining.code = "012 345";
   const first = joining.join();
   await joining.join();
+  // Whether it is the quarn in use is asked first; meanwhile another one is picked.
+  joining.choose("http://b:7850");
   await vi.waitFor(() => expect(joinQuarn).toHaveBeenCalled());
   expect(joinQuarn.mock.calls).toEqual([["http://a:7850", "012345"]]);
   answer("That is not the code.");
