@@ -1,9 +1,13 @@
+import { fieldTypedIn } from "./meant-for-page";
+
 const REPEATS = "[data-repeats]";
 /** How long the second click of a double click may take. */
 const DOUBLE_MS = 500;
 /** How far the pointer may move between the two. */
 const DOUBLE_PX = 5;
 const TYPED_IN = 'textarea, [contenteditable="true"]';
+/** The longest pause within what somebody types. */
+const TYPING_MS = 1500;
 
 /**
  * One gesture does one thing. The second click of a double click, and a key that is held down, reach
@@ -28,8 +32,9 @@ export function onePressEach(): void {
     if (event.detail <= 1) pressed = event.target;
     else if (event.target !== pressed) event.preventDefault();
   };
+  const isTypedOn = typedOn();
   const key = (event: KeyboardEvent) => {
-    if (event.repeat && presses(event) && !repeats(event)) drop(event);
+    if (isTypedOn(event) || (event.repeat && presses(event) && !repeats(event))) drop(event);
   };
   addEventListener("mousedown", down, { capture: true });
   addEventListener("click", click, { capture: true });
@@ -45,6 +50,33 @@ function isSecond(last: MouseEvent, event: MouseEvent): boolean {
   const isQuick = event.timeStamp - last.timeStamp < DOUBLE_MS;
   const offset = ({ screenY, clientY }: MouseEvent) => screenY - clientY;
   return isQuick && way < DOUBLE_PX && offset(last) !== offset(event);
+}
+
+/**
+ * Tells the keys that go on with a text whose field is gone, as others deleted what it was about: they
+ * would do something to what is still there.
+ */
+function typedOn(): (event: KeyboardEvent) => boolean {
+  let typed: { field: Element; at: number } | undefined;
+  const end = () => {
+    typed = undefined;
+  };
+  addEventListener("pointerdown", end, { capture: true, passive: true });
+  return ({ key, ctrlKey, metaKey, timeStamp: at }) => {
+    const field = fieldTypedIn();
+    const leaves = key === "Escape" || key === "Tab";
+    if (field) {
+      // By these keys a person lets a field go.
+      typed = leaves || key === "Enter" || ctrlKey || metaKey ? undefined : { field, at };
+      return false;
+    }
+    if (!typed || typed.field.isConnected || at - typed.at > TYPING_MS || leaves) {
+      end();
+      return false;
+    }
+    typed.at = at;
+    return true;
+  };
 }
 
 /** Enter hands over what is in a field, and Space writes one there. */
