@@ -275,6 +275,13 @@ export class BedDocument {
     if (why) throw new Error(why);
   }
 
+  /** The same, also while the server cannot be reached: what was done waits for it and is not lost. */
+  async savedInTheEnd(): Promise<void> {
+    await this.allDone();
+    const why = await this.#saving.saveInTheEnd();
+    if (why) throw new Error(why);
+  }
+
   async #sent(isThrough: boolean): Promise<void> {
     if (isThrough) {
       this.readVersions();

@@ -121,7 +121,9 @@ test("a save whose answer was lost is asked for again, not made twice", async ()
   await said;
   await move(editor, "a", 6);
   expect([document.saving, document.refused]).toEqual([true, ""]);
+  const inTheEnd = document.savedInTheEnd();
   await pass(6000);
+  await inTheEnd;
   expect(kept()).toBe("A:a6");
   const ids = server.saves.map(({ requestId }) => requestId);
   expect([ids.length, new Set(ids).size]).toEqual([4, 2]);

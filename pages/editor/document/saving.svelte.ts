@@ -65,6 +65,15 @@ export class Saving {
     return this.#run ?? Promise.resolve("");
   }
 
+  /** Saves it however long the server cannot be reached; gives why some of it was refused. */
+  async saveInTheEnd(): Promise<string> {
+    for (;;) {
+      const why = await this.save();
+      if (!this.unheard) return why;
+      await new Promise((done) => setTimeout(done, RETRY_MS));
+    }
+  }
+
   /**
    * Has the server itself change the plates once it has all that is shown. What is done here meanwhile
    * is saved after that, on the plates as they are then.

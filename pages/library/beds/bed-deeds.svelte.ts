@@ -132,7 +132,7 @@ export class BedDeeds {
     return this.#act(async () => {
       const editor = editorFor(id);
       await editor.edits.rename(name, id);
-      await editor.document.allSaved();
+      await editor.document.savedInTheEnd();
     }, [id]);
   }
 

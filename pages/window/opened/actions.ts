@@ -32,7 +32,7 @@ async function put(looks: Look[], { incoming, document }: Editor): Promise<void>
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
   await incoming.add(parts, name);
-  await document.allSaved();
+  await document.savedInTheEnd();
 }
 
 export async function importAsBeds({ file: { file } }: Look): Promise<string> {
