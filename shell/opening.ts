@@ -73,6 +73,12 @@ export function forgetGiven() {
   given = undefined;
 }
 
+/** What a page was given that had no quarn yet waits for the page that has one. */
+export function giveAgain() {
+  opened.unshift(...(given?.files ?? []));
+  given = undefined;
+}
+
 /** Has the main window's page start anew, with everything it was given since the start. */
 export function reloadWithGiven() {
   void reloadWindow(() => {

@@ -67,6 +67,7 @@ vi.mock("./server/join", () => ({
 vi.mock("./page-windows", () => ({ broadcast: note("all pages:"), tell: note("tell") }));
 vi.mock("./opening", () => ({
   forgetGiven: note("forget"),
+  giveAgain: note("give again"),
   reloadWithGiven: note("reload with what was given"),
 }));
 vi.mock("./analytics", () => ({ track: () => {} }));
@@ -179,6 +180,16 @@ test("hosting after another quarn starts without its address and token", async (
   await Promise.all([hosted(announced), useThisComputer()]);
   expect(config()).toMatchObject(hosting);
   expect(happened()).toContain(RELOAD);
+});
+
+test("a computer's first quarn finds the files that were opened before", async () => {
+  const { useThisComputer, hosted } = await start({ ...joined, server: "", token: "" });
+  await useThisComputer();
+  happened();
+  await hosted(announced);
+  expect(happened()).toEqual(["restart agent", "give again", RELOAD]);
+  await hosted({ ...announced, token: "another" });
+  expect(happened()).toEqual(["restart agent", RELOAD]);
 });
 
 test("an outside edit switches only what it changes", async () => {

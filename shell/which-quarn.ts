@@ -14,7 +14,7 @@ import {
 import { inTurn, replaceFolder } from "./files";
 import { userFile } from "./installation";
 import { forgetCopies, ownerOf } from "./offline-copies";
-import { forgetGiven, reloadWithGiven } from "./opening";
+import { forgetGiven, giveAgain, reloadWithGiven } from "./opening";
 import { broadcast, tell } from "./page-windows";
 import { quarnKey } from "./quarn-key";
 import { restartAgent, stopAgent } from "./server/agent";
@@ -84,13 +84,20 @@ async function startHeartbeat(record: Config) {
   heartbeat.startClientHeartbeat();
 }
 
+/** Has the pages start anew that were loaded with the record `before`. */
+function reloadPages(before: Config) {
+  if (!isConfigured(before)) giveAgain();
+  broadcast("navigate", ":reload");
+}
+
 /** The common end of a switch to another quarn. */
 async function switched() {
   try {
     await fitServices();
   } finally {
+    const before = loaded;
     loaded = config();
-    broadcast("navigate", ":reload");
+    reloadPages(before);
     track("settings_changed", { setting: "quarn" });
   }
 }
@@ -113,6 +120,7 @@ export async function hosted({ server, token }: Announcement) {
   // it by themselves, and what is being typed in them stays.
   const isSame = isHost(loaded) && loaded.token === token;
   const wasStarting = isStarting;
+  const before = loaded;
   loaded = config();
   isStarting = false;
   if (isSame) {
@@ -121,7 +129,7 @@ export async function hosted({ server, token }: Announcement) {
     tell("panel", "navigate", ":reload");
     reloadWithGiven();
   } else {
-    broadcast("navigate", ":reload");
+    reloadPages(before);
   }
 }
 

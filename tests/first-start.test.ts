@@ -10,8 +10,8 @@ const JUNIPER = "01P00A431500882";
 let data: string;
 let app: Application;
 
-const open = async () => {
-  app = await openApplication({ fresh: true, seed: "empty", data, env: { HOME: data } });
+const open = async (...launch: string[]) => {
+  app = await openApplication({ fresh: true, seed: "empty", data, env: { HOME: data }, launch });
 };
 beforeEach(() => {
   data = mkdtempSync(join(tmpdir(), "quarn-first-"));
@@ -123,13 +123,17 @@ test("someone with a new printer and a file gets from an empty computer to the f
   await prints.getByRole("option", { name: /^Doorstop.*Printed/ }).waitFor();
 });
 
-test("someone whose quarn cannot start is told why, and can try again", async () => {
+test("someone whose quarn cannot start is told why, tries again, and still has the file opened first", async () => {
   writeFileSync(join(data, "host"), "a file where its folder should be");
-  await open();
+  const part = join(data, "Doorstop.stl");
+  writeFileSync(part, stlOf(block([0, 0, 0], [40, 20, 10])));
+  await open(part);
   await press("Use standalone on this computer");
   await says("quarn did not start on this computer.");
   rmSync(join(data, "host"));
   await press("Try again");
   // The page begins anew once quarn runs here.
   await says("Nothing to do here: quarn found it.");
+  await app.window.getByRole("tab", { name: "Doorstop.stl", selected: false }).click();
+  await app.window.getByRole("button", { name: "New bed with it" }).waitFor();
 });
