@@ -205,7 +205,7 @@ test("no page shuts anybody out, in either theme", async () => {
   expect(found).toEqual({});
 });
 
-test("the narrowest window keeps each page's name and all that is beside it", async () => {
+test("the narrowest window keeps each page's name and all that is beside it, and scrolls no pane sideways", async () => {
   const { window } = app;
   await window.setViewportSize({ width: 860, height: 700 });
   const cut: string[] = [];
@@ -216,6 +216,12 @@ test("the narrowest window keeps each page's name and all that is beside it", as
     const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
     const words = await window.locator("header h1").first().boundingBox();
     if (!bell || bell.x + bell.width > 860 || !words || words.width < 40) cut.push(name);
+    const sideways = await window.evaluate(() =>
+      [...document.querySelectorAll(".scroll")].some(
+        ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth,
+      ),
+    );
+    if (sideways) cut.push(`${name}, sideways`);
     await window.keyboard.press("Escape");
   }
   expect(cut).toEqual([]);
