@@ -58,6 +58,16 @@ test("questions hold still while the pointer is on them", async () => {
   await ask("three", "Is the third one fine?");
   await card("Is the third one fine?").waitFor();
   expect(await first.boundingBox()).toEqual(before);
+
+  // An answer that is refused is said there, as its question comes back below those that are held.
+  const { window } = app;
+  await app.refuse("NotificationService.AnswerNotification", "Alder is away", "held");
+  await card("Is the third one fine?").getByRole("button", { name: "Handled" }).click();
+  await card("Is the third one fine?").waitFor({ state: "detached" });
+  await window.mouse.move(10, 10);
+  await first.hover();
+  await app.release();
+  await window.getByText("Your answer was not taken: Alder is away").waitFor();
 });
 
 test("a dragged print stays under the pointer though all that were ready leave the queue", async () => {

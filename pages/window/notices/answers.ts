@@ -1,7 +1,18 @@
+import { tick } from "svelte";
 import { SvelteMap, SvelteSet } from "svelte/reactivity";
 import { message } from "../../data/formats";
 import { refusedHere } from "../../kit/floating/refused-here";
 import { notifications } from "./notifications.svelte";
+
+export const cardId = (id: string) => `notice-${id}`;
+
+/** While the pointer holds the others in their places, it comes back below them. */
+function isOutOfSight(id: string): boolean {
+  const why = document.getElementById(cardId(id))?.querySelector("[role=alert]");
+  if (!why) return false;
+  const { left, top, height } = why.getBoundingClientRect();
+  return !why.contains(document.elementFromPoint(left + height / 2, top + height / 2));
+}
 
 /**
  * How the person's answers went, by notification: its card goes while the answer is out, and is
@@ -20,8 +31,9 @@ class Answers {
       return true;
     } catch (error) {
       this.refused.set(id, message(error));
-      // The bell was closed meanwhile, and the print goes on as if nobody had answered.
-      if (!notifications.shown) refusedHere(error, "Your answer was not taken");
+      await tick();
+      // The bell was closed meanwhile or shows others, and the print goes on as if nobody had answered.
+      if (!notifications.shown || isOutOfSight(id)) refusedHere(error, "Your answer was not taken");
       return false;
     } finally {
       this.out.delete(id);
