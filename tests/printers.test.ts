@@ -47,8 +47,14 @@ test("a print is paused, resumed and stopped, and a refusal is said in the serve
 
   await button("Stop").click();
   const question = app.window.getByRole("dialog", { name: "Stop the print on Alder?" });
+  const sure = question.getByRole("button", { name: "Stop", exact: true });
+  await app.refuse("PrinterService.ControlPrint", "the door is open");
+  await sure.press("Enter");
+  await says("the door is open");
+  // Whoever works by keyboard is still at the button.
+  await app.window.keyboard.press("Enter");
   await app.hold("PrinterService.ControlPrint");
-  await question.getByRole("button", { name: "Stop", exact: true }).click();
+  await sure.click();
   expect(await button("Stop").isDisabled()).toBe(true);
   await app.release();
   await says("Not printing");
