@@ -205,17 +205,21 @@ test("no page shuts anybody out, in either theme", async () => {
   expect(found).toEqual({});
 });
 
-test("the narrowest window keeps each page's name and all that is beside it, and scrolls no pane sideways", async () => {
+test("a narrow window keeps each page's name and all that is beside it, and scrolls no pane sideways", async () => {
   const { window } = app;
-  await window.setViewportSize({ width: 860, height: 700 });
   const cut: string[] = [];
   for (const [name, [route, open]] of Object.entries(PAGES)) {
     if (open) continue;
     await app.go(route());
-    await settled(window);
-    const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
-    const words = await window.locator("header h1").first().boundingBox();
-    if (!bell || bell.x + bell.width > 860 || !words || words.width < 40) cut.push(name);
+    // The narrowest comes last.
+    for (const width of [1000, 860]) {
+      await window.setViewportSize({ width, height: 700 });
+      await settled(window);
+      const bell = await window.getByRole("button", { name: /^Notifications/ }).boundingBox();
+      const words = await window.locator("header h1").first().boundingBox();
+      if (!bell || bell.x + bell.width > width || !words || words.width < 40)
+        cut.push(`${name}, ${width}`);
+    }
     const sideways = await window.evaluate(() =>
       [...document.querySelectorAll(".scroll")].some(
         ({ scrollWidth, clientWidth }) => scrollWidth > clientWidth,
