@@ -107,12 +107,21 @@ test("a build plate shows before the server has taken it, and jumps back when re
   expect((await printer("Alder")).buildPlate).toBeUndefined();
 
   // One that was just added, too.
-  await app.refuse("PrinterService.SetBuildPlate", "It is in the wash");
-  await plates.selectOption({ label: "Add another build plate…" });
-  await window.keyboard.type("Spare");
-  await window.getByRole("button", { name: "Add", exact: true }).click();
+  const add = async (why: string) => {
+    await app.refuse("PrinterService.SetBuildPlate", why);
+    await plates.selectOption({ label: "Add another build plate…" });
+    await window.keyboard.type("Spare");
+    await window.getByRole("button", { name: "Add", exact: true }).click();
+  };
+  await add("It is in the wash");
   await window.getByText("It is in the wash").waitFor();
   expect(await window.getByRole("dialog").count()).toBe(0);
+  await app.hold("PrinterService.CreateBuildPlate");
+  await add("It is bent");
+  await window.keyboard.press("Escape");
+  await app.go("/queue");
+  await app.release();
+  await window.getByText("The new build plate was not put on: It is bent").waitFor();
 });
 
 test("a tray is set to another filament, whose colour is chosen anew", async () => {
