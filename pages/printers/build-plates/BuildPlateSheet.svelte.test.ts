@@ -19,19 +19,26 @@ test("editing a build plate leaves what others have changed of it meanwhile", as
     }),
   );
   const onclose = vi.fn();
-  const sheet = mount(BuildPlateSheet, {
-    target: document.body,
-    props: { plate: opened, onclose },
-  });
   const field = (name: string) =>
     document.querySelector<HTMLInputElement>(`[aria-label="${name}"]`) as HTMLInputElement;
-  await vi.waitFor(() => expect(field("The id written on it").value).toBe("Ours"));
-  field("The id of its first side").value = "rough";
-  field("The id of its first side").dispatchEvent(new Event("input"));
-  plate = { ...opened, name: "Theirs" };
-  flushSync();
-  document.querySelector<HTMLElement>(".primary")?.click();
+  /** Others give it another name in the moment before this is saved. */
+  const edit = async (side: string, theirs: string) => {
+    const props = { plate: opened, onclose };
+    const sheet = mount(BuildPlateSheet, { target: document.body, props });
+    await vi.waitFor(() => expect(field("The id written on it").value).toBe(plate?.name));
+    field("The id of its first side").value = side;
+    field("The id of its first side").dispatchEvent(new Event("input"));
+    plate = { ...opened, name: theirs };
+    flushSync();
+    document.querySelector<HTMLElement>(".primary")?.click();
+    return sheet;
+  };
+  const sheet = await edit("rough", "Theirs");
   await vi.waitFor(() => expect(onclose).toHaveBeenCalled());
   expect(plate).toMatchObject({ name: "Theirs", firstSide: "rough", type: "Textured" });
   unmount(sheet);
+
+  // Nor does it matter that the sheet is closed by then.
+  unmount(await edit("smooth", "Others"));
+  await vi.waitFor(() => expect(plate).toMatchObject({ name: "Others", firstSide: "smooth" }));
 });
