@@ -6,7 +6,7 @@ import { printers, queue } from "../server/transport";
 import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
 
-/** The prints that something is being done to. */
+/** What is being done to which print. */
 const acting = new UnderWay();
 
 /** What a person does to the queue, and why the last of it failed. */
@@ -16,27 +16,28 @@ export class QueueActions {
   arriving = $state.raw<string[]>([]);
 
   take(job: Job): Promise<void> {
-    return this.#act(job, () => queue.cancelJob({ jobId: job.id }));
+    return this.#act("take", job, () => queue.cancelJob({ jobId: job.id }));
   }
 
   /** Lets prints start although the printers have reported codes. */
   clear(job: Job): Promise<void> {
-    return this.#act(job, () =>
+    return this.#act("clear", job, () =>
       Promise.all(job.waitingOnCodes.map((printerId) => printers.clearErrors({ printerId }))),
     );
   }
 
   hand(job: Job): Promise<void> {
-    return this.#act(job, async () => {
+    return this.#act("hand", job, async () => {
       const why = await window.quarn.handOff(job.id);
       if (why) throw new Error(why);
     });
   }
 
-  /** Settles once the page shows what came of it. */
-  async #act({ id, bedId }: Job, send: () => Promise<unknown>): Promise<void> {
-    if (acting.has(id)) return;
-    await acting.run([id], async () => {
+  /** Settles once the page shows what came of it. Pressed again meanwhile, it is done once. */
+  async #act(deed: string, { id, bedId }: Job, send: () => Promise<unknown>): Promise<void> {
+    const key = `${deed} ${id}`;
+    if (acting.has(key)) return;
+    await acting.run([key], async () => {
       if (!(await this.last.run(send))) return;
       await Promise.all([live.refreshQueue(), bedId && live.refreshBeds([bedId])]);
     });

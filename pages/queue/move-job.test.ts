@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
+
+import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { expect, test, vi } from "vitest";
-import { QueueService } from "../../protocol";
+import { JobSchema, PrinterService, QueueService } from "../../protocol";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { QueueActions } from "./actions.svelte";
@@ -52,4 +54,22 @@ test("the queue is planned anew once a moved print is where it was put", async (
   );
   await new QueueActions().move("b", "a", false);
   await vi.waitFor(() => expect(forecast.plan?.lanes[0]?.prints[0]?.jobId).toBe("b"));
+});
+
+test("a print is taken off once, also while the codes that it waits on are still being cleared", async () => {
+  const asked: string[] = [];
+  serve((router) => {
+    router.service(PrinterService, { clearErrors: () => new Promise(() => {}) });
+    router.service(QueueService, {
+      cancelJob({ jobId }) {
+        asked.push(jobId);
+        return {};
+      },
+    });
+  });
+  const actions = new QueueActions();
+  const job = create(JobSchema, { id: "a", waitingOnCodes: ["alder"] });
+  void actions.clear(job);
+  await Promise.all([actions.take(job), actions.take(job)]);
+  expect(asked).toEqual(["a"]);
 });
