@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { flushSync, mount, unmount } from "svelte";
 import { expect, test, vi } from "vitest";
+import { router } from "../../data/router.svelte";
 import { shownRefusal } from "../../kit/floating/shown-refusal.svelte";
 import TagEditor from "./TagEditor.svelte";
 
@@ -19,5 +20,11 @@ test("a tag that could not be taken off comes back, and why is said", async () =
   flushSync();
   document.querySelector<HTMLElement>('[aria-label="Take off “gift”"]')?.click();
   await vi.waitFor(() => expect(shownRefusal.current?.text).toBe("Nobody there"));
+
+  // Also to who has left the page by then.
+  document.querySelector<HTMLElement>('[aria-label="Take off “gift”"]')?.click();
+  router.go("/queue");
   unmount(editor);
+  const told = "The tags could not be changed: Nobody there";
+  await vi.waitFor(() => expect(shownRefusal.current?.text).toBe(told));
 });
