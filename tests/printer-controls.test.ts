@@ -116,12 +116,21 @@ test("a build plate shows before the server has taken it, and jumps back when re
   await add("It is in the wash");
   await window.getByText("It is in the wash").waitFor();
   expect(await window.getByRole("dialog").count()).toBe(0);
+
+  // Who has left the page by then is told where they are.
+  const leave = async (why: string) => {
+    await app.go("/queue");
+    await app.release();
+    await window.getByText(`The build plate could not be set: ${why}`).waitFor();
+  };
+  await app.refuse("PrinterService.SetBuildPlate", "It is hot", "held");
+  await plates.selectOption({ index: 0 });
+  await leave("It is hot");
+  await open("Cedar");
   await app.hold("PrinterService.CreateBuildPlate");
   await add("It is bent");
   await window.keyboard.press("Escape");
-  await app.go("/queue");
-  await app.release();
-  await window.getByText("The new build plate was not put on: It is bent").waitFor();
+  await leave("It is bent");
 });
 
 test("a tray is set to another filament, whose colour is chosen anew", async () => {
