@@ -116,7 +116,8 @@ export class Listing {
   /** Shows what comes of something that the person has done, however long that takes. */
   async follow(deed: unknown): Promise<void> {
     await deed;
-    this.still.showDeed();
+    // Whoever has left the list by then sees nothing of it.
+    if (this.#shown.sight.element) this.still.showDeed();
   }
 
   /** How many folders of the tree an item is drawn inside. */
