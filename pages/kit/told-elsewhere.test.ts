@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
 import { router } from "../data/router.svelte";
+import { refusedHere } from "./floating/refused-here";
 import { dismiss, shownRefusal } from "./floating/shown-refusal.svelte";
 import { front, toldElsewhere } from "./told-elsewhere";
 
@@ -24,4 +25,9 @@ test("a late failure is told on the page where the person is by then, and only t
   expect(await said(leaveAndReturn)).toBe("Pots.mp4: The disk is full");
   dismiss();
   expect(await said(() => (front.tab = "a file"))).toBe("Pots.mp4: The disk is full");
+  // Whoever is handed the failure after that has fewer words for it.
+  const failing = fail().catch(refusedHere);
+  router.go("/queue");
+  await failing;
+  expect(shownRefusal.current?.text).toBe("Pots.mp4: The disk is full");
 });

@@ -1,6 +1,7 @@
 import { reasonFor } from "../../data/formats";
 import type { Point } from "./placement";
 import { refusalText, refuse } from "./refusals";
+import { shownRefusal } from "./shown-refusal.svelte";
 
 let pointer: Point = { x: 0, y: 0 };
 
@@ -14,11 +15,16 @@ if (typeof window !== "undefined") {
   );
 }
 
+let last: unknown;
+
 /**
  * Says where the person last pointed why what they did failed; nothing when they stopped it.
  * `what` failed, where the reason alone would not tell.
  */
 export function refusedHere(failure: unknown, what = ""): void {
   const text = refusalText(failure);
-  if (text) refuse(pointer, what ? reasonFor(what, text) : text);
+  // Whoever has said it with all words may have passed it on.
+  if (!text || (failure === last && shownRefusal.current)) return;
+  last = failure;
+  refuse(pointer, what ? reasonFor(what, text) : text);
 }
