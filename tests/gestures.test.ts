@@ -68,6 +68,20 @@ test("questions hold still while the pointer is on them", async () => {
   await first.hover();
   await app.release();
   await window.getByText("Your answer was not taken: Alder is away").waitFor();
+
+  // One that is answered elsewhere stays, as tall as it was, and says so.
+  await window.mouse.move(10, 10);
+  await expect.poll(async () => (await first.boundingBox())?.y).toBeGreaterThan(before?.y ?? 0);
+  await first.hover();
+  const place = await first.boundingBox();
+  await window.evaluate(() => {
+    const headers = { "Content-Type": "application/json" };
+    const body = JSON.stringify({ id: "three", choice: "handled", device: "Phone" });
+    const address = "api://quarn/quarn.v1.NotificationService/AnswerNotification";
+    return fetch(address, { method: "POST", headers, body });
+  });
+  await card("Is the third one fine?").getByText("Phone").waitFor();
+  expect(await first.boundingBox()).toEqual(place);
 });
 
 test("a dragged print stays under the pointer though all that were ready leave the queue", async () => {
