@@ -202,6 +202,8 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   const end = window.getByRole("textbox", { name: "End G-code" });
   const save = window.getByRole("button", { name: "Save as its own" });
   await end.fill("G28");
+  await app.go("/queue");
+  await open("Alder");
   await app.refuse("PrinterService.SetPlateChanger", "The kit is busy");
   await save.click();
   await window.getByText("The kit is busy").waitFor();
