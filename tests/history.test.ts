@@ -45,6 +45,21 @@ test("the prints that a filter finds are saved, all of them", async () => {
   expect(lines.filter((line) => !/,(Failed|Stopped),/.test(line))).toEqual([]);
 });
 
+test("a search that is on its way is not said to find nothing", async () => {
+  const search = app.window.getByRole("searchbox", { name: /^Name, note/ });
+  const none = app.window.getByText("No prints match.");
+  await search.fill("no such print");
+  await none.waitFor();
+  await app.refuse("HistoryService.ListJobs", "the drive is away", "held");
+  await search.fill("clips");
+  await none.waitFor({ state: "detached" });
+  await app.release();
+  await app.window.getByText("The prints could not be read").waitFor();
+  await button("Try again").click();
+  await prints().filter({ hasText: "Cable clips" }).first().waitFor();
+  await search.fill("");
+});
+
 test("a print that looked to fail tells what was seen, and is printed again once", async () => {
   await prints().first().click();
   await button(/Looks like it is failing/).click();
