@@ -130,8 +130,10 @@ async function looksIn(file: FileRef, name: string): Promise<Look[]> {
   return files.map((found) => new Look(found));
 }
 
-const nothingIn = (name: string) =>
-  `There are no 3D files in ${name}. quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.`;
+/** What can be opened, for whoever tried something else. */
+export const OPENS = "quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.";
+
+const nothingIn = (name: string) => `There are no 3D files in ${name}. ${OPENS}`;
 
 const fileRef = ({ size, ...file }: UploadResult) =>
   create(FileRefSchema, { ...file, size: BigInt(size) });
