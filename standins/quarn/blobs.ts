@@ -4,6 +4,7 @@ import {
   createWriteStream,
   existsSync,
   mkdirSync,
+  readdirSync,
   renameSync,
   rmSync,
   type StatsFs,
@@ -206,7 +207,10 @@ export class Blobs {
     const aside = join(dirname(dirname(path)), DAMAGED, hash);
     try {
       if ((await sha256On(path)) === hash) return false;
-      await mkdir(dirname(aside), { recursive: true, mode: 0o700 });
+      // Made with its parents, a folder on a drive that can only be read is said not to be there.
+      await mkdir(dirname(aside), { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
+        if (error.code !== "EEXIST") throw error;
+      });
       await rename(path, aside);
       // A disk may also err as it reads, and a whole one may have come in its place meanwhile.
       if ((await sha256On(aside)) === hash) {
@@ -272,12 +276,13 @@ export class Blobs {
 
   /** Removes what was on its way when the program last ended. */
   clearArriving(): void {
-    for (const place of this.places)
+    for (const arriving of this.places.map((place) => join(place, ARRIVING)))
       try {
-        rmSync(join(place, ARRIVING), { recursive: true, force: true });
+        if (existsSync(arriving))
+          for (const name of readdirSync(arriving)) rmSync(join(arriving, name), { force: true });
       } catch (error) {
-        // A drive that can only be read at the moment keeps it, and the files on it are of use.
-        console.error(`what was on its way to ${place} stays there: ${error}`);
+        // The files beside it can be had also from a drive that can only be read.
+        console.error(`what was on its way stays in ${arriving}: ${error}`);
       }
   }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DeriveState, SettingsService, SliceState, TaskService } from "../../../protocol";
 import { setsOf } from "../beds/sets";
 import { sha256 } from "../blobs";
@@ -12,6 +12,34 @@ import { derive } from "../library/reading";
 import { polygon, raised } from "../mesh/shapes";
 import { testFolder, testQuarn } from "../test-quarn";
 import { storageOf } from "./storage";
+
+/** A drive that can only be read, where there is one. */
+const readOnly = vi.hoisted(() => ({ drive: "" }));
+
+vi.mock("node:fs/promises", async (original) => {
+  const real = await original<typeof import("node:fs/promises")>();
+  const check = (path: unknown, code = "EROFS") => {
+    if (readOnly.drive && String(path).startsWith(readOnly.drive))
+      throw Object.assign(new Error("read-only file system"), { code });
+  };
+  const { mkdir, rename, rm } = real;
+  return {
+    ...real,
+    mkdir: async (path: string, how: { recursive?: boolean }) => {
+      // So it is said by Node.
+      check(path, how.recursive ? "ENOENT" : "EROFS");
+      return mkdir(path, how);
+    },
+    rename: async (from: string, to: string) => {
+      check(from);
+      return rename(from, to);
+    },
+    rm: async (path: string, how: object) => {
+      check(path);
+      return rm(path, how);
+    },
+  };
+});
 
 const CORNERS = [0, 20, 20, 0].map((x, i): [number, number] => [x, i < 2 ? 0 : 20]);
 const BLOCK = raised(polygon(CORNERS), 10);
@@ -63,6 +91,28 @@ test("a damaged file stays behind while the others move, and is told", async () 
   const [notice] = quarn.notifications.list();
   const aside = /kept in (.*)\.$/.exec(notice?.body ?? "")?.[1] ?? "";
   expect(readFileSync(join(aside, files[1] ?? ""), "utf8")).toBe("B");
+});
+
+test("files can be had and taken from a drive that can only be read, but for a damaged one", async () => {
+  const { quarn, client, folder } = await testQuarn();
+  onTestFinished(() => {
+    readOnly.drive = "";
+  });
+  quarn.clock.speed = 1000;
+  const put = (text: string) => quarn.blobs.put(Buffer.from(text));
+  const files = await Promise.all(["a", "b", "c"].map(put));
+  const drive = join(folder, "drive");
+  mkdirSync(drive);
+  const move = async (to: string) => {
+    await client(SettingsService).moveStorage({ folder: to });
+    await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  };
+  await move(drive);
+  writeFileSync(quarn.blobs.path(files[1] ?? ""), "B");
+  readOnly.drive = drive;
+  await expect(quarn.blobs.readWhole(files[1] ?? "")).rejects.toThrow("damaged");
+  await move("");
+  expect(files.map((file) => quarn.blobs.has(file))).toEqual([true, false, true]);
 });
 
 test("what was being read when the program ended is found where the files were moved", async () => {

@@ -41,6 +41,9 @@ interface Move {
   problem: string;
 }
 
+/** Its drive can only be read, as systems have it once it fails. */
+const isReadOnly = (error: unknown) => (error as NodeJS.ErrnoException).code === "EROFS";
+
 /** Where the files are kept, and their way to another folder. */
 class Storage {
   readonly #quarn: Quarn;
@@ -194,10 +197,12 @@ class Storage {
     this.#tell();
     // The one before ends at its next file.
     if (under) await clock.takes(TELL_MS);
-    /** Where a copy of this quarn's data needs them too, they stay as well. */
-    const shared = new Set<string>();
+    /** Where a copy of this quarn's data needs them too, or nothing can be removed, they stay as well. */
+    const staying = new Set<string>();
+    const leftBehind = new Set<string>();
     const isDone = (from: string, hash: string) =>
-      shared.has(from) && existsSync(pathIn(blobs.folder, hash));
+      leftBehind.has(pathIn(from, hash)) ||
+      (staying.has(from) && existsSync(pathIn(blobs.folder, hash)));
     const left = () =>
       blobs.others.flatMap((from) =>
         filesIn(from)
@@ -209,7 +214,7 @@ class Storage {
       while (blobs.away && goesOn()) await clock.takes(TELL_MS);
       if (!goesOn()) return;
       for (const from of blobs.others)
-        if (await isShared(this.#quarn, from).catch(() => true)) shared.add(from);
+        if (await isShared(this.#quarn, from).catch(() => true)) staying.add(from);
       const files = left();
       // Those on a drive that has just gone are not there to be counted.
       if (files.length === 0 && blobs.away) continue;
@@ -223,14 +228,20 @@ class Storage {
         try {
           await copyChecked(from, blobs.folder, hash);
           // A move that this one follows may just have taken it along.
-          if (!shared.has(from)) await rm(pathIn(from, hash), { force: true });
+          if (!staying.has(from))
+            await rm(pathIn(from, hash), { force: true }).catch((error: unknown) => {
+              if (!isReadOnly(error)) throw error;
+              staying.add(from);
+            });
           move.doneBytes += size;
           move.problem = "";
         } catch (error) {
           console.error("moving a file:", error);
           // One that is damaged stays behind, and the others go on.
-          if (await this.#isLeftBehind(from, hash)) move.doneBytes += size;
-          else move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
+          if (await this.#isDamaged(from, hash)) {
+            leftBehind.add(pathIn(from, hash));
+            move.doneBytes += size;
+          } else move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
         }
         await clock.takes(MOVE_MS / files.length);
         if (Date.now() - this.#toldAt > TELL_MS) this.#tell();
@@ -241,12 +252,19 @@ class Storage {
     const emptied = blobs.others;
     this.#keep(blobs.folder, []);
     this.#move = undefined;
-    for (const other of emptied) if (!shared.has(other)) await removeEmpty(other);
+    for (const other of emptied) if (!staying.has(other)) await removeEmpty(other);
     this.#tell();
   }
 
-  #isLeftBehind(from: string, hash: string): Promise<boolean> {
-    return this.#quarn.blobs.setAsideDamaged(pathIn(from, hash), hash).catch(() => false);
+  #isDamaged(from: string, hash: string): Promise<boolean> {
+    const { blobs } = this.#quarn;
+    const path = pathIn(from, hash);
+    return blobs.setAsideDamaged(path, hash).catch((error: unknown) => {
+      if (!isReadOnly(error)) return false;
+      // It is, and cannot be set aside there.
+      blobs.keeper?.lost(hash, path);
+      return true;
+    });
   }
 
   #tell(): void {
