@@ -1,5 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import {
+  accessSync,
+  constants,
   createReadStream,
   createWriteStream,
   existsSync,
@@ -134,9 +136,14 @@ export class Blobs {
     return statfsSync(isThere ? this.folder : dirname(this.own));
   }
 
-  /** So many bytes more can be written to it. */
+  /** So many bytes more can be written to it; none to one that can only be read. */
   get room(): number {
     const { bsize, bavail } = this.disk;
+    try {
+      accessSync(this.folder, constants.W_OK);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "EROFS") return 0;
+    }
     return bsize * bavail;
   }
 

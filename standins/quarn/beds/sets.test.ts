@@ -258,22 +258,28 @@ test("the history says what each save without words has changed", async () => {
   }
 });
 
-test("a bed whose slice finds no room on the disk is sliced once there is some", async () => {
-  const { quarn, save, make } = await start();
-  const entry = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, block(20, 20, 5)));
-  const room = vi.spyOn(quarn.blobs, "room", "get").mockReturnValue(1000);
-  const put = vi.spyOn(quarn.blobs, "put").mockRejectedValue(unkept({ code: "ENOSPC" }));
-  const bed = await make();
-  const part = item("block", { entryId: entry.id });
-  await save("", [bed.groupId, bed.version, [{ ...bed, items: [part] }]]);
-  const { sliceError } = await until(quarn, bed.id, SliceState.FAILED);
-  expect(sliceError).toContain("Make room on it");
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(put).toHaveBeenCalledTimes(1);
-  put.mockRestore();
-  room.mockRestore();
-  expect(await until(quarn, bed.id, SliceState.READY)).toMatchObject({ sliceError: "" });
-});
+test.each([
+  ["ENOSPC", "Make room on it"],
+  ["EROFS", "cannot write"],
+])(
+  "a bed whose slice finds no room on the disk is sliced once there is some (%s)",
+  async (code, why) => {
+    const { quarn, save, make } = await start();
+    const entry = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, block(20, 20, 5)));
+    const room = vi.spyOn(quarn.blobs, "room", "get").mockReturnValue(1000);
+    const put = vi.spyOn(quarn.blobs, "put").mockRejectedValue(unkept({ code }));
+    const bed = await make();
+    const part = item("block", { entryId: entry.id });
+    await save("", [bed.groupId, bed.version, [{ ...bed, items: [part] }]]);
+    const { sliceError } = await until(quarn, bed.id, SliceState.FAILED);
+    expect(sliceError).toContain(why);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(put).toHaveBeenCalledTimes(1);
+    put.mockRestore();
+    room.mockRestore();
+    expect(await until(quarn, bed.id, SliceState.READY)).toMatchObject({ sliceError: "" });
+  },
+);
 
 test("a changed bed is sliced, and its review tells what hangs in the air", async () => {
   const { quarn, client, save, make } = await start();

@@ -29,16 +29,25 @@ const PER_PART_MS = 900;
 /** While beds wait for a drive, or for room on the disk, it is looked so often whether that is there. */
 const LOOK_MS = 2000;
 
-const NO_ROOM =
-  "The disk that quarn writes to is full. Make room on it: then the bed is sliced again by itself.";
+/** What keeps a slice off the disk, by the code of its refusal. It goes once there is room again. */
+const NO_ROOM = new Map([
+  [
+    Code.ResourceExhausted,
+    "The disk that quarn writes to is full. Make room on it: then the bed is sliced again by itself.",
+  ],
+  [
+    Code.Internal,
+    "quarn cannot write to the disk where it keeps its files. Once it can, the bed is sliced again by itself.",
+  ],
+]);
 
 /** With so much more room than before, in bytes, it is worth another try. */
 const MORE_ROOM = 10_000_000;
 
-const isFull = (error: unknown) => ConnectError.from(error).code === Code.ResourceExhausted;
+const findsNoRoom = (error: unknown) => NO_ROOM.has(ConnectError.from(error).code);
 
 const lacksRoom = ({ sliceState, sliceError }: Bed) =>
-  sliceState === SliceState.FAILED && sliceError === NO_ROOM;
+  sliceState === SliceState.FAILED && [...NO_ROOM.values()].includes(sliceError);
 
 const isPending = ({ sliceState }: BedVariant) => sliceState === SliceState.PENDING;
 
@@ -185,7 +194,7 @@ class Slicer {
           this.#putBack(bed.id);
           continue;
         }
-        if (isFull(error)) {
+        if (findsNoRoom(error)) {
           this.#crowded.add(bed);
           this.#room = this.#quarn.blobs.room;
         }
@@ -270,7 +279,7 @@ class Slicer {
       await this.#sliceFor(bed, room, i + 1, async () => {
         const none = { summaries: [], unfit: rooms.map(({ model }) => model) };
         sliced ??= sliceNow(quarn, bed, rooms).catch((error) => {
-          if (this.#driveAwayOf(bed) || isFull(error)) throw error;
+          if (this.#driveAwayOf(bed) || findsNoRoom(error)) throw error;
           return none;
         });
         await sliced;
@@ -301,7 +310,9 @@ class Slicer {
     };
     const work = async ({ takes }: Work) => {
       await slice().catch((error) => {
-        throw isFull(error) ? refusal(NO_ROOM, Code.ResourceExhausted) : error;
+        const { code } = ConnectError.from(error);
+        const why = NO_ROOM.get(code);
+        throw why ? refusal(why, code) : error;
       });
       await takes(length);
     };
