@@ -136,13 +136,14 @@ export class Blobs {
     return statfsSync(isThere ? this.folder : dirname(this.own));
   }
 
-  /** So many bytes more can be written to it; none to one that can only be read. */
+  /** So many bytes more can be written to it; none where nothing can. */
   get room(): number {
     const { bsize, bavail } = this.disk;
     try {
       accessSync(this.folder, constants.W_OK);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "EROFS") return 0;
+      // While its drive is away, they go to another place.
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") return 0;
     }
     return bsize * bavail;
   }
