@@ -21,6 +21,7 @@ function loadedWith(path: string, loaded = new Set<string>()): Set<string> {
 test.each([
   ["the window", "what draws in 3D", "pages/window/Window.svelte", "three"],
   ["the shell", "the protocol", "shell/main.ts", "@connectrpc/connect"],
+  ["the shell", "what unpacks archives", "shell/main.ts", "fflate"],
 ])("%s starts without the code of %s", (_who, _what, start, absent) => {
   const loaded = loadedWith(start);
   expect(loaded.size).toBeGreaterThan(50);
