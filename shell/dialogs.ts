@@ -63,9 +63,12 @@ export async function askWhere(
   return isOther ? askWhere(window, name, filters, whole) : whole;
 }
 
-/** Linux leaves a name as it was typed. What begins with a digit is no extension, as in "Rack 1.5". */
-const withExtension = (path: string, extension = "") =>
-  extension && !/^\.[a-z]/i.test(extname(path)) ? `${path}.${extension}` : path;
+/** Linux leaves a name as it was typed. Of what begins with a digit, as in "Rack 1.5", only its own is one. */
+function withExtension(path: string, extension = ""): string {
+  const typed = extname(path).slice(1).toLowerCase();
+  const isWhole = !extension || /^[a-z]/.test(typed) || typed === extension.toLowerCase();
+  return isWhole ? path : `${path}.${extension}`;
+}
 
 /** Saves a table where the person says; gives the path, or an empty text when cancelled. */
 export async function saveFile(name: string, content: string): Promise<string> {

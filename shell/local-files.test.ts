@@ -161,7 +161,7 @@ test("a file of another kind is refused by name", async () => {
   );
 });
 
-const save = (sha256: string) => saveBlob({} as BrowserWindow, sha256, "Cube.stl");
+const save = (sha256: string, name = "Cube.stl") => saveBlob({} as BrowserWindow, sha256, name);
 
 test("a stored file is saved where the person says, fetched or from the cache", async () => {
   const cube = shaOf("a cube");
@@ -175,6 +175,8 @@ test("a stored file is saved where the person says, fetched or from the cache", 
   stored.clear();
   desktop.chosen = file("Cube again");
   expect(await save(cube)).toEqual({ path: file("Cube again.stl"), error: "" });
+  desktop.chosen = file("Cube.3mf");
+  expect(await save(cube, "Cube.3mf")).toEqual({ path: desktop.chosen, error: "" });
   for (const name of ["Cube.stl", "Cube again.stl"])
     expect(readFileSync(file(name), "utf8")).toBe("a cube");
 });
