@@ -55,7 +55,10 @@ export interface Bridge {
   quit(): void;
   /** Tells what work the page holds that the server does not have yet: quitting waits for it, and asks. */
   unsaved(work: UnsavedWork): void;
-  notify(title: string, body: string): void;
+  /** `id` names what the notification tells of. */
+  notify(title: string, body: string, id: string): void;
+  /** Takes back the system's notifications of anything but these, as nobody has to see to it any more. */
+  keepNotices(ids: string[]): void;
   /** Answers the chosen item's id, or an empty text. */
   popUpMenu(items: MenuItem[]): Promise<string>;
   copyText(text: string): void;

@@ -52,6 +52,7 @@ export const messages = {
   quit: "quarn:quit",
   unsaved: "quarn:unsaved",
   notify: "quarn:notify",
+  keepNotices: "quarn:keep-notices",
   timing: "quarn:timing",
   keepCopy: "quarn:keep-copy",
   copyText: "quarn:copy-text",

@@ -2,8 +2,11 @@ import { Notification } from "electron";
 import { openWindow } from "./opening";
 import { surroundings } from "./surroundings";
 
-/** Kept for as long as they can be clicked, since the click on one that nobody holds is lost. */
-const shown = new Set<Notification>();
+/**
+ * Kept for as long as they can be clicked, since the click on one that nobody holds is lost; by the ids
+ * of what they tell of.
+ */
+const shown = new Map<string, Notification>();
 
 /** Linux alone reads the text under the title as markup. */
 const plain = (text: string) =>
@@ -11,21 +14,31 @@ const plain = (text: string) =>
     ? text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;")
     : text;
 
-export function notify(title: string, body: string) {
+export function notify(title: string, body: string, id: string) {
   if (!Notification.isSupported()) return;
   const notice = new Notification({ title, body: plain(body) });
-  shown.add(notice);
+  shown.set(id, notice);
   notice.on("close", ({ reason }) => {
     // On Windows it has only moved to the Action Center.
-    if (reason !== "timedOut") shown.delete(notice);
+    if (reason !== "timedOut") shown.delete(id);
   });
   notice.on("click", () => {
-    shown.delete(notice);
+    shown.delete(id);
     openWindow("/notifications");
   });
   notice.on("failed", (_event, why) => {
-    shown.delete(notice);
+    shown.delete(id);
     console.error("A notification could not be shown:", why);
   });
   notice.show();
+}
+
+/** Takes those from the system's list that tell of anything but these. */
+export function keepNotices(ids: unknown) {
+  if (!Array.isArray(ids)) return;
+  for (const [id, notice] of shown) {
+    if (ids.includes(id)) continue;
+    shown.delete(id);
+    notice.close();
+  }
 }

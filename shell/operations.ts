@@ -12,7 +12,7 @@ import { checkExtension, extensionFolder, extensionState } from "./extension";
 import { facts } from "./facts";
 import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
 import { windowLoaded } from "./main-window";
-import { notify } from "./notify";
+import { keepNotices, notify } from "./notify";
 import { copies, keepCopy } from "./offline-copies";
 import { onboarding, setOnboarding } from "./onboarding";
 import { login, signOut as signOutOfOnshape } from "./onshape/login";
@@ -94,7 +94,8 @@ export function serveOperations() {
       unsaved(work) {
         noteUnsaved(this, work);
       },
-      notify: (title, body) => notify(String(title), String(body)),
+      notify: (title, body, id) => notify(String(title), String(body), String(id)),
+      keepNotices,
       openExternal,
       copyText: (text) => clipboard.writeText(String(text)),
       reveal(device, path) {

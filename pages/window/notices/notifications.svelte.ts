@@ -104,14 +104,17 @@ export function watchNotifications(alert: boolean): () => void {
     });
     $effect(() => {
       if (!notifications.known) return;
-      const news = teller.fresh(notifications.open);
-      untrack(() => (alert ? raise(news) : pop(news)));
+      const { open } = notifications;
+      const news = teller.fresh(open);
+      untrack(() => (alert ? raise(news, open) : pop(news)));
     });
   });
 }
 
-function raise(news: Notification[]): void {
-  for (const { title, body } of news) window.quarn.notify(title, firstLine(body, LONGEST_BODY));
+function raise(news: Notification[], open: Notification[]): void {
+  for (const { id, title, body } of news)
+    window.quarn.notify(title, firstLine(body, LONGEST_BODY), id);
+  window.quarn.keepNotices(open.map(({ id }) => id));
 }
 
 function pop(news: Notification[]): void {

@@ -19,6 +19,7 @@ interface Notice {
 let listed: Notice[];
 let refuse: boolean;
 const notify = vi.fn();
+const keepNotices = vi.fn();
 const track = vi.fn();
 
 beforeEach(() => {
@@ -26,7 +27,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   listed = [{ id: "old", state: "open" }];
   refuse = false;
-  vi.stubGlobal("quarn", { notify, track });
+  vi.stubGlobal("quarn", { notify, keepNotices, track });
   serve((router) =>
     router.service(NotificationService, {
       listNotifications: () => ({ notifications: listed }),
@@ -54,15 +55,17 @@ async function page(alert: boolean) {
   return { notifications, refresh, stop };
 }
 
-test("the panel tells of each new notification once, and of none that was there before", async () => {
+test("the panel tells of each new notification once while it waits, and of none that was there before", async () => {
   const { refresh, stop } = await page(true);
   listed = [{ id: "new", state: "open", title: "Done", body: "\n  Lamp \nmore" }, ...listed];
   await refresh();
+  expect(keepNotices).toHaveBeenLastCalledWith(["new", "old"]);
   listed = [{ id: "new", state: "answered" }];
   await refresh();
+  expect(keepNotices).toHaveBeenLastCalledWith([]);
   listed = [{ id: "new", state: "open" }];
   await refresh();
-  expect(notify.mock.calls).toEqual([["Done", "Lamp"]]);
+  expect(notify.mock.calls).toEqual([["Done", "Lamp", "new"]]);
   stop();
 });
 
