@@ -69,8 +69,8 @@ export default defineConfig({
     // Unlike processes, they start quickly and always end with the run.
     pool: "threads",
     // Only what hangs is to fail by the clock, however busy the computer is.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
     expect: { poll: { timeout: 30_000 } },
     setupFiles: ["tools/patience.ts"],
     // No test opens anything to the networks of the computer it runs on.

@@ -44,7 +44,7 @@ let started = 0;
 const ownPort = () => 20_000 + 100 * Number(process.env.VITEST_POOL_ID ?? 0) + (started++ % 100);
 
 /** How long an application may take until it can be driven, on a very busy computer. */
-const START_MS = 90_000;
+const START_MS = 240_000;
 
 /**
  * Waits until the application in a data folder can be driven. That may be another process than the one

@@ -141,13 +141,14 @@ test("the panel tells of a print on a printer that dropped off the network as it
   await away.getByText("As last seen").waitFor();
   expect(await away.textContent()).not.toContain("done at");
   await app.simulation({ printer: id, set: { online: true } });
+  await away.getByText("done at").waitFor();
 
   // Its page comes in front of whatever is open in the window.
   const { window } = app;
   await window.getByRole("button", { name: /^Notifications/ }).click();
   await window.keyboard.press("Control+k");
   await window.getByRole("dialog", { name: "Search quarn" }).waitFor();
-  await printing.getByRole("button").first().click();
+  await away.getByRole("button").first().click();
   await window.getByRole("heading", { level: 1, name }).waitFor();
   await expect.poll(() => window.getByRole("dialog").count()).toBe(0);
 });

@@ -2,7 +2,8 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 
-const PATIENCE_MS = 60_000;
+/** Only what hangs is to fail by the clock, however busy the computer is. */
+const PATIENCE_MS = 120_000;
 
 async function soon<T>(look: () => T | undefined, missing: string): Promise<T> {
   const until = Date.now() + PATIENCE_MS;
@@ -23,9 +24,11 @@ export async function connect(data: string): Promise<Browser> {
     return written.includes("\n") ? written.split("\n", 1)[0] : undefined;
   }, "The application's pages cannot be reached.");
   // The driver's own defaults would put a light theme over the desktop's.
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
-  // Only what hangs is to fail by the clock, however busy the computer is.
-  for (const context of browser.contexts()) context.setDefaultTimeout(2 * PATIENCE_MS);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
+    noDefaults: true,
+    timeout: PATIENCE_MS,
+  });
+  for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
   return browser;
 }
 

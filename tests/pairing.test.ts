@@ -46,11 +46,16 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   const { keyboard } = shop.window;
   await shop.window.getByRole("main").getByRole("option", { name: "Account" }).press("ArrowDown");
   await keyboard.press("Enter");
+  const asked = Date.now();
   await shop.window.getByRole("button", { name: "Make a code" }).press("Enter");
   const shown = shop.window.getByRole("img", { name: /^Code \d/ });
   const digits = async () => (await shown.textContent())?.trim() ?? "";
   const first = await digits();
-  expect(await shop.window.getByText(/^Expires in/).textContent()).toMatch(/ (10:00|9:5\d)$/);
+  const expires = (await shop.window.getByText(/^Expires in/).textContent()) ?? "";
+  const [, minutes, seconds] = / (\d+):(\d\d)$/.exec(expires) ?? [];
+  const passed = 10 * 60 - 60 * Number(minutes) - Number(seconds);
+  expect(passed).toBeGreaterThanOrEqual(0);
+  expect(passed).toBeLessThanOrEqual(Math.ceil((Date.now() - asked) / 1000));
   // The button was out of use while the code was made, and has the focus again.
   await keyboard.press("Enter");
   await expect.poll(digits).not.toBe(first);

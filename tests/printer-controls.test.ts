@@ -54,6 +54,8 @@ test("a printer is homed before it moves, and its log tells of each move", async
   await pad.getByRole("button", { name: "Head left 10 mm" }).click();
   await window.getByRole("radio", { name: "Log" }).click();
   await window.getByText("Moved X by -10 mm").waitFor();
+  // Else prints would be over before the tests that need them.
+  await app.simulation({ speed: 1 });
 
   await app.refuse("PrinterService.Jog", "The head is stuck");
   await pad.focus();

@@ -74,11 +74,11 @@ test("a server that is away for a while disturbs nothing", async () => {
   const { window } = app;
   const printing = window.getByRole("option", { name: /Printers\s*\d/ });
   await printing.waitFor();
-  await app.simulation({
-    next: { method: "WatchService.Watch", drop: true },
-    stream: "cut",
-  });
-  await window.getByText("Not connected").waitFor();
+  const next = { method: "WatchService.Watch", drop: true };
+  await Promise.all([
+    window.getByText("Not connected").waitFor(),
+    app.simulation({ next, stream: "cut" }),
+  ]);
   expect(await printing.isVisible()).toBe(true);
   await window.getByText("Not connected").waitFor({ state: "detached" });
   expect(await printing.isVisible()).toBe(true);

@@ -99,8 +99,6 @@ test("the tray and the menu show what they are asked for", async () => {
   await vi.waitFor(async () =>
     expect((await state("panel")).bounds).toMatchObject({ y: 646, height: 400 }),
   );
-  // The click on the icon takes the focus from the panel first.
-  await app.desktop({ do: "blur", page: "panel" });
   await app.desktop({ do: "tray" });
   expect((await state("panel")).visible).toBe(false);
 

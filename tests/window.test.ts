@@ -115,8 +115,10 @@ test("the server program ends and starts again, and what is being typed stays", 
   await window.getByRole("option", { name: "Watching prints", exact: true }).press("Enter");
   const key = window.getByRole("textbox", { name: "A new OpenRouter key" });
   await key.fill("sk-or-v1-half");
-  await app.simulation({ crash: true }).catch(() => {});
-  await window.getByText("Not connected").waitFor();
+  await Promise.all([
+    window.getByText("Not connected").waitFor(),
+    app.simulation({ crash: true }).catch(() => {}),
+  ]);
   await window.getByText("Not connected").waitFor({ state: "detached" });
   expect(await key.inputValue()).toBe("sk-or-v1-half");
   await app.refuse("SettingsService.SetVision", "That key is used up");

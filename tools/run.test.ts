@@ -25,7 +25,7 @@ test.skipIf(process.platform === "win32")(
       const start = () =>
         spawnSync(process.execPath, [join(folder, "tools/run.mjs"), "start"], {
           env: { ...process.env, PATH: `${folder}${delimiter}${process.env.PATH}` },
-          timeout: 10_000,
+          timeout: 60_000,
         }).status;
       expect([start(), start()]).toEqual([7, 7]);
 

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { createServer } from "node:http";
 import { json } from "node:stream/consumers";
 import { app, BrowserWindow, Menu, powerMonitor } from "electron";
@@ -31,6 +32,15 @@ function windowOf(page: string): BrowserWindow {
   return found;
 }
 
+/** The press on the icon takes the focus from the panel, which hides it just before the click comes. */
+async function leavePanel() {
+  const focused = BrowserWindow.getFocusedWindow();
+  if (!focused || pageOf(focused) !== "panel") return;
+  const hidden = once(focused, "hide");
+  focused.blur();
+  await hidden;
+}
+
 function end() {
   app.quit();
   // Asked from outside, it ends even when a window stays open.
@@ -42,11 +52,12 @@ const ACTIONS: Record<string, (action: Action) => unknown> = {
   answer: ({ dialog, value }) => giveAnswer(dialog, value),
   calls: takeCalls,
   menu: ({ item }) => choose(Menu.getApplicationMenu(), item),
-  tray({ item }) {
+  async tray({ item }) {
     const { current } = ClickableTray;
     if (!current) throw new Error("There is no tray icon.");
-    if (item) choose(current.menu, item);
-    else current.emit("click", {}, current.getBounds());
+    if (item) return choose(current.menu, item);
+    await leavePanel();
+    current.emit("click", {}, current.getBounds());
   },
   window: () =>
     BrowserWindow.getAllWindows().map((window) => ({
@@ -56,7 +67,6 @@ const ACTIONS: Record<string, (action: Action) => unknown> = {
       minimised: window.isMinimized(),
       bounds: window.getBounds(),
     })),
-  blur: ({ page }) => windowOf(page).blur(),
   close: ({ page }) => windowOf(page).close(),
   /** The side buttons of a mouse, "backward" and "forward". */
   side: ({ event }) => windowOf("window").emit("app-command", {}, `browser-${event}`),

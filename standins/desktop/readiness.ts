@@ -7,9 +7,12 @@ const pause = () => new Promise((done) => setTimeout(done, 25));
 /** An application that starts hidden opens no main window: after this it can be driven all the same. */
 const HIDDEN_MS = 5000;
 /** So can one whose page draws nothing. */
-const BLANK_MS = 30_000;
-/** The server program may be missing: the window can be driven without it. */
-const SERVER_MS = 20_000;
+const BLANK_MS = 120_000;
+/**
+ * The server program may be missing: the window can be driven without it. For one that comes late its
+ * page would start anew in the middle of a test.
+ */
+const SERVER_MS = 90_000;
 
 /** The address may be that of an earlier run, which another program has taken since. */
 async function answers(server: string, token: string): Promise<boolean> {

@@ -31,18 +31,18 @@ test("every notification reaches the person's app, late when that was away, also
   notify(first.quarn, { title: "Before there was an app" });
   await settings.setReach({ address, key: "a key of mine" });
   notify(first.quarn, { title: "Rack is done" });
-  await vi.waitFor(() => expect(state.taken).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(state.taken).toHaveLength(1));
   expect(state.taken).toMatchObject([{ key: "Bearer a key of mine", title: "Rack is done" }]);
 
   state.isWell = false;
   notify(first.quarn, { id: "looks", title: "Does it look right?", choices: [{ label: "Yes" }] });
-  await vi.waitFor(() => expect(state.tries).toBe(2), 5000);
+  await vi.waitFor(() => expect(state.tries).toBe(2));
   expect(await reach()).toMatchObject({ set: true, problem: "" });
   vi.setSystemTime(Date.now() + 5000);
   onTestFinished(() => void vi.useRealTimers());
   await vi.waitFor(async () => {
     expect((await reach())?.problem).toBe(`${host} answered 503`);
-  }, 5000);
+  });
   notify(first.quarn, { id: "stuck", title: "Alder paused Rack" });
   withdraw(first.quarn, ({ id }) => id === "stuck");
   first.close();
@@ -51,12 +51,12 @@ test("every notification reaches the person's app, late when that was away, also
   // The clock had been wrong.
   vi.setSystemTime(Date.now() - 7_200_000);
   const second = await testQuarn({ folder: first.folder });
-  await vi.waitFor(() => expect(state.taken).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(state.taken).toHaveLength(2));
   expect(state.taken[1]).toMatchObject({ id: "looks", kind: "question", answers: ["Yes"] });
   await vi.waitFor(async () => {
     const now = await second.client(SettingsService).getSettings({});
     expect(now.reach?.problem).toBe("");
-  }, 5000);
+  });
 
   await second.client(SettingsService).setReach({});
   notify(second.quarn, { title: "After it was forgotten" });

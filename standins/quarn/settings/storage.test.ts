@@ -85,7 +85,7 @@ test("a damaged file stays behind while the others move, and is told", async () 
   const drive = join(folder, "drive");
   mkdirSync(drive);
   await client(SettingsService).moveStorage({ folder: drive });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
   expect(files.map((file) => quarn.blobs.has(file))).toEqual([true, false, true]);
   damagedFilesOf(quarn).tell();
   const [notice] = quarn.notifications.list();
@@ -121,7 +121,7 @@ test("what was being read when the program ended is found where the files were m
   quarn.clock.speed = 1000;
   const { id } = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, BLOCK));
   await client(SettingsService).moveStorage({ folder: testFolder() });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
   readAgain(quarn, id);
   first.close();
   const again = await testQuarn({ folder });
@@ -138,7 +138,7 @@ test("files leave a folder without what else is in it, and never go into the one
   const files = new Map<typeof one, string>();
   const move = async (at: typeof one, folder: string) => {
     await at.client(SettingsService).moveStorage({ folder });
-    await vi.waitFor(() => expect(at.quarn.blobs.others).toEqual([]), 5000);
+    await vi.waitFor(() => expect(at.quarn.blobs.others).toEqual([]));
   };
   for (const at of [one, other]) {
     at.quarn.clock.speed = 1000;
@@ -174,7 +174,7 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   const early = await quarn.blobs.put(Buffer.from("early"));
   const part = libraryOf(quarn).add({ name: "Block" }, await derive(quarn, BLOCK));
   await settings.moveStorage({ folder: drive });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
 
   renameSync(drive, unplugged);
   const late = await quarn.blobs.put(Buffer.from("late"));
@@ -197,15 +197,15 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   });
 
   renameSync(unplugged, drive);
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 10_000);
-  await vi.waitFor(() => expect(slice()).toBe(SliceState.READY), 10_000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
+  await vi.waitFor(() => expect(slice()).toBe(SliceState.READY));
   expect(await Promise.all([early, late].map((file) => quarn.blobs.read(file)))).toEqual(
     ["early", "late"].map((text) => Buffer.from(text)),
   );
 
   // It may also come back while quarn is closed.
   await settings.moveStorage({ folder: drive });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
   renameSync(drive, unplugged);
   const last = await quarn.blobs.put(Buffer.from("last"));
   close();
@@ -215,7 +215,7 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   writeFileSync(half, "las");
   const again = await testQuarn({ folder });
   again.quarn.clock.speed = 1000;
-  await vi.waitFor(() => expect(again.quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(again.quarn.blobs.others).toEqual([]));
   expect(again.quarn.blobs.path(last)).toContain(drive);
   expect(existsSync(half)).toBe(false);
 });
@@ -230,7 +230,7 @@ test("a file that is still coming while the others move arrives", async () => {
   const received = quarn.blobs.receive(sha256(bytes), sent);
   sent.write(bytes.subarray(0, 4));
   await client(SettingsService).moveStorage({ folder: drive });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
   sent.end(bytes.subarray(4));
   expect(await received).toBe(true);
   expect(await quarn.blobs.read(sha256(bytes))).toEqual(bytes);
@@ -244,11 +244,11 @@ test("a drive that comes back under another name is known by its files once a pe
   mkdirSync(drive);
   const early = await quarn.blobs.put(Buffer.from("early"));
   await settings.moveStorage({ folder: drive });
-  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
   renameSync(drive, again);
   const late = await quarn.blobs.put(Buffer.from("late"));
   await settings.moveStorage({ folder: again });
-  await vi.waitFor(() => expect(quarn.blobs.path(late)).toContain(again), 5000);
+  await vi.waitFor(() => expect(quarn.blobs.path(late)).toContain(again));
   expect([quarn.blobs.missing(early), quarn.blobs.away]).toEqual(["", undefined]);
   expect(quarn.blobs.path(early)).toContain(again);
 });
