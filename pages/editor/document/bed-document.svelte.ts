@@ -7,12 +7,11 @@ import { beds } from "../../server/transport";
 import { shown } from "../log-times";
 import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
+import { isConflict } from "./failure-kinds";
 import { Reading } from "./reading.svelte";
 import { Saving } from "./saving.svelte";
 import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
 import { Versions } from "./versions.svelte";
-
-const OVERTAKEN = "Others have changed this bed meanwhile";
 
 /** What follows on what happens to the plates. */
 interface Follows {
@@ -212,19 +211,21 @@ export class BedDocument {
 
   async #undoVersion(): Promise<void> {
     const isTaken = this.#isTaken;
+    // The undo before this one may have gone back a version meanwhile: that is a step by now.
+    if (!isTaken && (await this.#travel("past"))) return;
+    // The last one known may be older than what others have done since.
+    await this.#versions.read();
     if (isTaken) {
-      // Others may have brought them back themselves.
+      // They may have brought it all back themselves.
       await this.#reading.read();
       if (!this.gone) return;
-      // The last one known before may be older than what was deleted.
-      await this.#versions.read();
-    } else if (await this.#travel("past")) {
-      // The undo before this one had gone back a version meanwhile: that was a step by now.
-      return;
     }
     if (this.#back === 0) return;
     this.#follows.bringsBack();
-    await this.#restore(this.#back, !isTaken);
+    await this.#restore(this.#back, !isTaken).catch((failure) => {
+      // Others may have been quicker with that.
+      if (!isTaken || this.gone) throw failure;
+    });
   }
 
   // Saving
@@ -345,17 +346,15 @@ export class BedDocument {
       const before = this.onServer;
       // Another plate may be open by now, and this one's first save may have put it into a folder.
       const groupId = before.find((plate) => plate.id === id)?.groupId ?? setId;
-      const known = before.find((plate) => plate.groupId === groupId)?.version;
-      const { current } = await beds.listBedVersions({ groupId });
-      if (known && known !== current) throw new Error(OVERTAKEN);
-      const { beds: now } = await beds.restoreBedVersion({ groupId, number });
-      const replaced = (now[0]?.version ?? 0) - 1;
-      if (replaced > current) {
-        // Others were quicker, and nobody here has seen what they did: that comes back.
-        await beds.restoreBedVersion({ groupId, number: replaced });
-        if (isStep) throw new Error(OVERTAKEN);
-        return;
-      }
+      // A set without plates does not say which version it is at.
+      const { version } = before.find((plate) => plate.groupId === groupId) ?? {
+        version: this.#versions.current,
+      };
+      const restored = beds.restoreBedVersion({ groupId, number, version });
+      const { beds: now } = await restored.catch((failure) => {
+        // Nobody here has seen yet what others did.
+        throw isConflict(failure) ? new Error("Others have changed this bed meanwhile") : failure;
+      });
       const others = before.filter((plate) => plate.groupId !== groupId);
       const did = { before, after: keep(before, [...others, ...now]) };
       if (isStep) this.#step(did);

@@ -252,6 +252,15 @@ test("undo goes back a version while nothing was done here, and no further after
   expect([kept(), document.canUndo]).toEqual(["A:a5", false]);
   await document.goBack(1);
   expect(kept()).toBe("A:a0");
+
+  // Others have done more since the versions were last told.
+  const fresh = new Editor("A").document;
+  await Promise.all([fresh.load(), fresh.readVersions()]);
+  server.change("set", plates("A:a8"));
+  server.change("set", plates("A:a9"));
+  await fresh.load();
+  await fresh.undo();
+  expect(written(fresh.plates)).toBe("A:a8");
 });
 
 test.each([

@@ -119,8 +119,10 @@ export class FakeBeds {
         await this.beforeVersions();
         return { versions, current: versions.length };
       },
-      restoreBedVersion: async ({ groupId, number }) => {
+      restoreBedVersion: async ({ groupId, number, version }) => {
         await this.beforeRestore();
+        if (version > 0 && this.version(groupId) !== version)
+          throw new ConnectError("Hooks has changed since", Code.Aborted);
         this.change(groupId, this.#versions[number - 1] ?? []);
         return { beds: this.beds };
       },

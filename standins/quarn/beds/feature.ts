@@ -67,8 +67,8 @@ export const beds: Feature = {
           versions: sets.versions(groupId),
           current: sets.versionOf(groupId),
         }),
-        restoreBedVersion: ({ groupId, number }, context) => ({
-          beds: sets.restore(groupId, number, callerOf(quarn, context)),
+        restoreBedVersion: ({ groupId, number, version }, context) => ({
+          beds: sets.restore(groupId, number, callerOf(quarn, context), version),
         }),
         importProject: ({ file, folderId }, context) =>
           importProject(quarn, file, folderId, callerOf(quarn, context)),

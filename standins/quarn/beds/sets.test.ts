@@ -196,6 +196,9 @@ test("a set goes back to an earlier version as a new one", async () => {
   const bed = await make();
   const { groupId } = bed;
   const { beds: named } = await save("named it", [groupId, bed.version, [{ ...bed, name: "New" }]]);
+  // Not by who has not seen what others did since.
+  const unseen = beds.restoreBedVersion({ groupId, number: bed.version, version: bed.version });
+  expect((await refusalOf(unseen))?.message).toContain("has changed since it was read");
   const { beds: restored } = await beds.restoreBedVersion({ groupId, number: bed.version });
   expect(restored[0]).toMatchObject({ name: "", title: "Empty bed" });
   const { versions, current } = await beds.listBedVersions({ groupId });

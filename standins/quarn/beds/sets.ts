@@ -128,7 +128,9 @@ class Sets {
     return this.#asKept(made);
   }
 
-  restore(groupId: string, number: number, by: string): Bed[] {
+  /** Goes back to a version, though not from a newer one than is given. */
+  restore(groupId: string, number: number, by: string, from = 0): Bed[] {
+    if (from > 0) this.#checkVersion(groupId, from);
     const kept = found(this.#contents.get(`${groupId} ${number}`), `version ${number}`);
     const { beds } = fromBinary(ListBedsResponseSchema, Buffer.from(kept.beds, "base64"));
     // What has gone to another folder since stays there.
