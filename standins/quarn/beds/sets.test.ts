@@ -233,6 +233,22 @@ test("going back takes no bed along that came from another folder since", async 
   expect(quarn.beds.list().map(({ id }) => id)).toEqual([first.id, guest.id]);
 });
 
+test("going back leaves a part on the bed that it was carried to since", async () => {
+  const { quarn, beds, save, make } = await start();
+  const [from, to] = [await make(), await make()];
+  const [carried, stays] = [item("a"), item("b")];
+  const { beds: filled } = await save("", [
+    from.id,
+    from.version,
+    [{ ...from, items: [carried, stays] }],
+  ]);
+  const number = filled[0]?.version ?? 0;
+  await save("", [from.id, number, [from]], [to.id, to.version, [{ ...to, items: [carried] }]]);
+  await beds.restoreBedVersion({ groupId: from.id, number });
+  const lying = quarn.beds.list().map(({ items }) => items.map(({ id }) => id));
+  expect(lying).toEqual([["b"], ["a"]]);
+});
+
 test("the history says what each save without words has changed", async () => {
   const { quarn, beds, save, make } = await start();
   const { id, groupId } = await make();

@@ -133,10 +133,11 @@ class Sets {
     if (from > 0) this.#checkVersion(groupId, from);
     const kept = found(this.#contents.get(`${groupId} ${number}`), `version ${number}`);
     const { beds } = fromBinary(ListBedsResponseSchema, Buffer.from(kept.beds, "base64"));
-    // What has gone to another folder since stays there.
-    const here = beds.filter(
-      ({ id }) => (this.#quarn.beds.get(id)?.groupId ?? groupId) === groupId,
-    );
+    // Beds and parts that have gone to another folder since stay there.
+    const elsewhere = this.#quarn.beds.list().filter((bed) => bed.groupId !== groupId);
+    const gone = new Set(elsewhere.flatMap(({ id, items }) => [id, ...items.map(({ id }) => id)]));
+    const isHere = ({ id }: { id: string }) => !gone.has(id);
+    const here = beds.filter(isHere).map((bed) => ({ ...bed, items: bed.items.filter(isHere) }));
     // Nor does it take along what has come from elsewhere since.
     const since = this.#sets.get(groupId)?.versions.filter((version) => version.number > number);
     const arrived = new Set(since?.flatMap((version) => version.arrived ?? []));
