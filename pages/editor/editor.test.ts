@@ -40,6 +40,10 @@ class FakeQueue {
   refusal = "";
   /** A bed that has been deleted again. */
   gone = "";
+  /** Awaited before the answer to any call, which is lost when it fails. */
+  answers = async (_call: string) => {};
+  /** The requests that it has taken. */
+  readonly #requests = new Set<string>();
   /** The bed of every print that was ever queued. */
   readonly #queued: string[] = [];
 
@@ -76,15 +80,22 @@ class FakeQueue {
 
   routes = (router: ConnectRouter): void => {
     router.service(QueueService, {
-      listQueue: () => ({ jobs: this.jobs }),
-      enqueue: ({ bedIds, count, later }) => {
+      listQueue: async () => {
+        await this.answers("listQueue");
+        return { jobs: this.jobs };
+      },
+      enqueue: async ({ bedIds, count, later, requestId }) => {
         this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
         if (this.refusal) throw new ConnectError(this.refusal, Code.FailedPrecondition);
         if (bedIds.includes(this.gone)) throw new ConnectError("No such bed", Code.NotFound);
-        for (const id of bedIds) this.add(Array(count).fill(id), later);
+        const isNew = !this.#requests.has(requestId);
+        this.#requests.add(requestId);
+        if (isNew) for (const id of bedIds) this.add(Array(count).fill(id), later);
+        await this.answers("enqueue");
         return {};
       },
-      moveJob: ({ jobId, beforeJobId, later }) => {
+      moveJob: async ({ jobId, beforeJobId, later }) => {
+        await this.answers("moveJob");
         const job = this.jobs.find(({ id }) => id === jobId);
         if (job) this.#place({ ...job, later }, beforeJobId);
         return {};
@@ -370,6 +381,60 @@ test("prints that undo brings back take the places that they had", async () => {
   await Promise.all([document.undo(), document.undo()]);
   await document.allSaved();
   expect([queue.order, document.refused]).toEqual(["A B D", ""]);
+});
+
+test("prints come back in their places while answers are late or lost", async () => {
+  const queue = new FakeQueue("A", "B", "C");
+  queue.add(["B"], true);
+  const { document, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
+  await live.refreshQueue();
+  const deletePlate = async (id: string) => {
+    await editor.edits.deletePlate(id);
+    await pass(100);
+    queue.drop(id);
+    await pass();
+  };
+  const undo = async () => {
+    await document.undo();
+    await pass(10_000);
+  };
+  // One goes while another is back, though not in its place yet.
+  await deletePlate("B");
+  queue.answers = async (call) => (call === "moveJob" ? wait(100) : undefined);
+  await document.undo();
+  await pass(50);
+  expect(queue.order).toBe("A C B (B)");
+  await live.refreshQueue();
+  queue.answers = async () => {};
+  await deletePlate("A");
+  await undo();
+  expect(queue.order).toBe("A B C (B)");
+
+  const lost = new ConnectError("Gone", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
+  // The server has queued it, and that was not heard.
+  await deletePlate("B");
+  queue.answers = async (call) => {
+    if (call !== "enqueue") return;
+    queue.answers = async () => {};
+    throw lost;
+  };
+  await undo();
+  expect(queue.order).toBe("A B C (B)");
+
+  // Where it stands could not be read before it goes again.
+  await deletePlate("B");
+  let isMoved = false;
+  queue.answers = async (call) => {
+    isMoved ||= call === "moveJob";
+    if (isMoved && call === "listQueue") throw lost;
+  };
+  await document.undo();
+  await pass();
+  expect(queue.order).toBe("A B C (B)");
+  await deletePlate("B");
+  queue.answers = async () => {};
+  await undo();
+  expect(queue.order).toBe("A B C (B)");
 });
 
 test.each([

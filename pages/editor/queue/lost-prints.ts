@@ -9,8 +9,8 @@ export interface LostPrint {
   job: Job;
   /** What stood behind it in its part of the queue. */
   behind: readonly Job[];
-  /** It was queued once more, though perhaps not where it stood. */
-  isBack?: boolean;
+  /** With which it was asked to be queued once more: it may be by now, though not where it stood. */
+  requestId?: string;
 }
 
 /** What waits of these plates. */
@@ -27,15 +27,23 @@ const lastFirst = (prints: readonly LostPrint[]) =>
 
 /** The queue as it is once lost prints are back in it. */
 export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]): Job[] {
-  const jobs = [...queue];
+  // Some may be in it already, though not where they stood.
+  const back = new Set(prints.map(({ job }) => job.bedId));
+  const jobs = queue.filter(({ bedId, state }) => state !== JobState.QUEUED || !back.has(bedId));
   for (const { job, behind } of lastFirst(prints)) {
-    const next = jobs.findIndex((other) => behind.some(isLike(other)));
-    const end = job.later ? -1 : jobs.findIndex(({ later }) => later);
-    const places = [next, end, jobs.length].filter((at) => at >= 0);
-    jobs.splice(places[0] ?? 0, 0, job);
+    const next = nextOf(behind, jobs) ?? (job.later ? undefined : jobs.find(({ later }) => later));
+    jobs.splice(next ? jobs.indexOf(next) : jobs.length, 0, job);
   }
   return jobs;
 }
+
+/** What stands for a print of before: a plate's are counted from the last, for the first go first. */
+const standing = (job: Job, behind: readonly Job[], now: readonly Job[]) =>
+  now.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
+
+/** What stands for the first of those behind a print that is still there. */
+const nextOf = (behind: readonly Job[], now: readonly Job[]) =>
+  behind.map((job, i) => standing(job, behind.slice(i + 1), now)).find(Boolean);
 
 /**
  * Queues lost prints once more, where they stood. With `alone`, what waits of their plates by now
@@ -43,8 +51,8 @@ export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]):
  */
 export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
   const ids = new Set(prints.map(({ job }) => job.id));
-  const back = new Set(prints.filter(({ isBack }) => isBack).map(({ job }) => job.bedId));
-  const plates = new Set(prints.map(({ job }) => job.bedId).filter((id) => !back.has(id)));
+  const asked = new Set(prints.filter(({ requestId }) => requestId).map(({ job }) => job.bedId));
+  const plates = new Set(prints.map(({ job }) => job.bedId).filter((id) => !asked.has(id)));
   const there = (await waiting()).filter(({ bedId }) => plates.has(bedId));
   // They may be wanted back before the server knew that they were to go.
   const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
@@ -52,12 +60,12 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
   for (const { id, bedId } of there)
     if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
   let refusal: unknown;
-  const missing = lost.filter(({ isBack }) => !isBack);
-  for (const alike of grouped(missing, ({ job }) => `${job.later} ${job.bedId}`).values()) {
-    const [{ job }] = alike as [LostPrint];
+  for (const alike of grouped(lost, ({ job }) => `${job.later} ${job.bedId}`).values()) {
+    const [{ job, requestId = crypto.randomUUID() }] = alike as [LostPrint];
+    for (const print of alike) print.requestId = requestId;
+    const { bedId, later } = job;
     try {
-      await service.enqueue({ bedIds: [job.bedId], later: job.later, count: alike.length });
-      for (const print of alike) print.isBack = true;
+      await service.enqueue({ requestId, bedIds: [bedId], later, count: alike.length });
     } catch (failure) {
       if (!isRefusal(failure)) throw failure;
       // Its plate may have been deleted again.
@@ -71,12 +79,9 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
 /** Moves prints that were queued once more to where they stood. */
 async function moveBack(prints: readonly LostPrint[]): Promise<void> {
   const now = await waiting();
-  /** What stands for a print of before: a plate's are counted from the last, for the first go first. */
-  const standing = (job: Job, behind: readonly Job[]) =>
-    now.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
   for (const { job, behind } of prints) {
-    const print = standing(job, behind);
-    const next = behind.map((other, i) => standing(other, behind.slice(i + 1))).find(Boolean);
+    const print = standing(job, behind, now);
+    const next = nextOf(behind, now);
     if (!print || !next) continue;
     const move = { jobId: print.id, beforeJobId: next.id, later: job.later };
     await service.moveJob(move).catch((failure) => {

@@ -139,35 +139,36 @@ export class QueueView {
     const settled = this.#settling.then(async () => {
       // A plate may be on its way out, or back: this follows once that is saved too.
       if (!this.#document.settled) return;
-      await this.#queueAgain();
-      if (this.arranging) await this.#settleShown();
+      const areBack = await this.#queueAgain();
+      if (areBack && this.arranging) await this.#settleShown();
     });
     this.#settling = settled.catch(() => {});
     return settled;
   }
 
-  /** Queues what waited for plates that went and are back. */
-  async #queueAgain(): Promise<void> {
+  /** Queues what waited for plates that went and are back; says whether that is done. */
+  async #queueAgain(): Promise<boolean> {
     const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
     const back = this.#returning.filter(({ job }) => filled.includes(job.bedId));
-    if (back.length === 0) return;
+    if (back.length === 0) return true;
     clearTimeout(this.#again);
-    let refusal: unknown;
+    let failure: unknown;
     try {
       // While the queue is arranged, other parts on them meanwhile had prints of their own.
       await queueAgain(back, this.arranging);
-    } catch (failure) {
-      if (!isRefusal(failure)) {
-        this.#again = setTimeout(() => this.settleQueue(), AGAIN_MS);
-        return;
-      }
-      // It would be refused at every save.
-      refusal = failure;
+    } catch (why) {
+      failure = why;
     }
-    // Until it is known where they stand now, they are remembered where they stood.
     await live.refreshQueue();
+    // Until it is known where they stand now, they are remembered where they stood.
+    if ((failure && !isRefusal(failure)) || live.queueFresh.problem) {
+      this.#again = setTimeout(() => this.settleQueue(), AGAIN_MS);
+      return false;
+    }
     this.#returning = this.#returning.filter((print) => !back.includes(print));
-    if (refusal) throw refusal;
+    // It would be refused at every save.
+    if (failure) throw failure;
+    return true;
   }
 
   /**
