@@ -212,7 +212,7 @@ export class BedDocument {
   async #undoVersion(): Promise<void> {
     const isTaken = this.#isTaken;
     // The undo before this one may have gone back a version meanwhile: that is a step by now.
-    if (!isTaken && (await this.#travel("past"))) return;
+    if (!isTaken && ((await this.#travel("past")) || this.#back === 0)) return;
     // The last one known may be older than what others have done since.
     await this.#versions.read();
     if (isTaken) {

@@ -196,6 +196,13 @@ test("undo takes back what was done here, not what others did to the same plates
   await document.undo();
   await move(editor, "n", 3);
   expect(document.canRedo).toBe(false);
+  // Once nothing is left to take back, the server is not asked for more.
+  server.versionsFail = true;
+  for (const left of [true, true, false]) {
+    expect(document.canUndo).toBe(left);
+    await document.undo();
+    await document.allSaved();
+  }
 });
 
 test("what could not be undone or done again stays the next to be", async () => {
@@ -255,7 +262,8 @@ test("undo goes back a version while nothing was done here, and no further after
 
   // Others have done more since the versions were last told.
   const fresh = new Editor("A").document;
-  await Promise.all([fresh.load(), fresh.readVersions()]);
+  await fresh.load();
+  await fresh.readVersions();
   server.change("set", plates("A:a8"));
   server.change("set", plates("A:a9"));
   await fresh.load();
