@@ -100,8 +100,11 @@ class FakeQueue {
         if (job) this.#place({ ...job, later }, beforeJobId);
         return {};
       },
-      cancelJob: ({ jobId }) => {
+      cancelJob: async ({ jobId }) => {
+        await this.answers("cancelJob");
         this.asked.push(`cancel ${jobId}`);
+        if (!this.jobs.some(({ id }) => id === jobId))
+          throw new ConnectError("It is not in the queue", Code.NotFound);
         this.jobs = this.jobs.filter(({ id }) => id !== jobId);
         return {};
       },
@@ -435,12 +438,37 @@ test("prints come back in their places while answers are late or lost", async ()
   queue.answers = async () => {};
   await undo();
   expect(queue.order).toBe("A B C (B)");
+
+  // One goes again while another that had gone before it is only coming back.
+  await deletePlate("C");
+  await deletePlate("B");
+  queue.answers = async (call) => (call === "enqueue" ? wait(100) : undefined);
+  await document.undo();
+  await document.undo();
+  await pass(50);
+  await deletePlate("B");
+  await undo();
+  expect(queue.order).toBe("A B C (B)");
+
+  // While the queue is arranged, a plate that gets its prints back is not queued for later as well.
+  editor.queueView.arranging = true;
+  for (const part of ["a", "c"]) {
+    await editor.edits.remove([part]);
+    await pass(100);
+  }
+  queue.asked = [];
+  await document.undo();
+  await pass(50);
+  await document.undo();
+  await pass(1000);
+  expect([queue.order, queue.asked]).toEqual(["A B C (B)", ["ready C", "ready A"]]);
 });
 
 test.each([
-  ["one after the other", false],
-  ["before either is saved", true],
-])("a plate is queued as it was when two edits are undone %s", async (_, atOnce) => {
+  ["one after the other", false, false],
+  ["before either is saved", true, false],
+  ["and its other print is just being taken off", true, true],
+])("a plate is queued as it was when two edits are undone %s", async (_, atOnce, isTakenOff) => {
   const queue = new FakeQueue("A", "A", "B");
   const { document, editor } = await open(plates("A:a0 B:b0 c0"), { more: queue.routes });
   await live.refreshQueue();
@@ -450,6 +478,9 @@ test.each([
   await move(editor, "c", 5, "A");
   await document.allSaved();
   expect(queue.order).toBe("B (A)");
+  queue.answers = async (call) => {
+    if (isTakenOff && call === "cancelJob") queue.jobs = queue.jobs.filter(({ later }) => !later);
+  };
   const undone = document.undo();
   if (!atOnce) await undone.then(() => document.allSaved());
   await document.undo();

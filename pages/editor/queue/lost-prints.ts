@@ -58,7 +58,7 @@ export async function queueAgain(prints: readonly LostPrint[], alone: boolean): 
   const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
   const lost = lastFirst(prints.filter(({ job }) => !stay.includes(job.bedId)));
   for (const { id, bedId } of there)
-    if (!stay.includes(bedId)) await service.cancelJob({ jobId: id });
+    if (!stay.includes(bedId)) await service.cancelJob({ jobId: id }).catch(unlessGone);
   let refusal: unknown;
   for (const alike of grouped(lost, ({ job }) => `${job.later} ${job.bedId}`).values()) {
     const [{ job, requestId = crypto.randomUUID() }] = alike as [LostPrint];
@@ -89,6 +89,11 @@ async function moveBack(prints: readonly LostPrint[]): Promise<void> {
       if (!isRefusal(failure)) throw failure;
     });
   }
+}
+
+/** A plate may have been deleted again, with its prints. */
+function unlessGone(failure: unknown): void {
+  if (ConnectError.from(failure).code !== Code.NotFound) throw failure;
 }
 
 const waiting = async () =>

@@ -76,14 +76,8 @@ export class QueueView {
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
     for (const id of gone) this.#waiting.delete(id);
     const returning = [...this.#returning, ...step.lost];
-    const kept = returning.filter(({ job }) => gone.includes(job.bedId));
-    const others = gone.filter((id) => kept.every(({ job }) => job.bedId !== id));
-    this.#returning = returning.filter((print) => !kept.includes(print));
-    step.lost = [
-      // Records of their own: these may be being queued just now.
-      ...kept.map(({ job, behind }) => ({ job, behind })),
-      ...waitingOf(others, withPrints(live.queue, this.#returning)),
-    ];
+    step.lost = waitingOf(gone, withPrints(live.queue, returning));
+    this.#returning = returning.filter(({ job }) => !gone.includes(job.bedId));
   }
 
   /** While the queue is arranged, an emptied plate loses its prints. */
@@ -139,18 +133,18 @@ export class QueueView {
     const settled = this.#settling.then(async () => {
       // A plate may be on its way out, or back: this follows once that is saved too.
       if (!this.#document.settled) return;
-      const areBack = await this.#queueAgain();
-      if (areBack && this.arranging) await this.#settleShown();
+      await this.#queueAgain();
+      if (this.arranging) await this.#settleShown();
     });
     this.#settling = settled.catch(() => {});
     return settled;
   }
 
-  /** Queues what waited for plates that went and are back; says whether that is done. */
-  async #queueAgain(): Promise<boolean> {
+  /** Queues what waited for plates that went and are back. */
+  async #queueAgain(): Promise<void> {
     const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
     const back = this.#returning.filter(({ job }) => filled.includes(job.bedId));
-    if (back.length === 0) return true;
+    if (back.length === 0) return;
     clearTimeout(this.#again);
     let failure: unknown;
     try {
@@ -163,12 +157,11 @@ export class QueueView {
     // Until it is known where they stand now, they are remembered where they stood.
     if ((failure && !isRefusal(failure)) || live.queueFresh.problem) {
       this.#again = setTimeout(() => this.settleQueue(), AGAIN_MS);
-      return false;
+      return;
     }
     this.#returning = this.#returning.filter((print) => !back.includes(print));
     // It would be refused at every save.
     if (failure) throw failure;
-    return true;
   }
 
   /**
@@ -178,13 +171,14 @@ export class QueueView {
   async #settleShown(): Promise<void> {
     const shown = this.#document.onServer.filter(({ id }) => !this.hidden.has(id));
     const ofBed = new Map(live.queue.map((job) => [job.bedId, job]));
+    const returning = new Set(this.#returning.map(({ job }) => job.bedId));
     const emptied = shown.filter(({ id, items }) => items.length === 0 && ofBed.has(id));
     const waiting = live.queue.filter(
       ({ state, bedId }) => state === JobState.QUEUED && emptied.some(({ id }) => id === bedId),
     );
-    const unqueued = shown.filter(
-      ({ id, items, state }) => items.length > 0 && state === BedState.HELD && !ofBed.has(id),
-    );
+    const isUnqueued = ({ id, state }: Bed) =>
+      state === BedState.HELD && !ofBed.has(id) && !returning.has(id);
+    const unqueued = shown.filter((plate) => plate.items.length > 0 && isUnqueued(plate));
     if (waiting.length + unqueued.length === 0) return;
     this.#keep([...unqueued, ...emptied]);
     try {
