@@ -234,19 +234,23 @@ test("going back takes no bed along that came from another folder since", async 
 });
 
 test("going back leaves a part on the bed that it was carried to since", async () => {
-  const { quarn, beds, save, make } = await start();
-  const [from, to] = [await make(), await make()];
+  const { quarn, client, beds, save, make } = await start();
+  const { folder } = await client(FolderService).createFolder({ name: "Anna" });
+  const groupId = folder?.id ?? "";
+  const [from, to] = [await make(groupId), await make()];
   const [carried, stays] = [item("a"), item("b")];
-  const { beds: filled } = await save("", [
-    from.id,
-    from.version,
-    [{ ...from, items: [carried, stays] }],
-  ]);
+  const both = { ...from, items: [carried, stays] };
+  const { beds: filled } = await save("", [groupId, from.version, [both]]);
   const number = filled[0]?.version ?? 0;
-  await save("", [from.id, number, [from]], [to.id, to.version, [{ ...to, items: [carried] }]]);
-  await beds.restoreBedVersion({ groupId: from.id, number });
-  const lying = quarn.beds.list().map(({ items }) => items.map(({ id }) => id));
-  expect(lying).toEqual([["b"], ["a"]]);
+  await save("", [groupId, number, [from]], [to.id, to.version, [{ ...to, items: [carried] }]]);
+  const lying = async () => {
+    await beds.restoreBedVersion({ groupId, number });
+    return quarn.beds.list().map(({ items }) => items.map(({ id }) => id));
+  };
+  expect(await lying()).toEqual([["b"], ["a"]]);
+  // Also once that bed has come into the same folder.
+  await client(FolderService).move({ bedIds: [to.id], toFolderId: groupId });
+  expect(await lying()).toEqual([["b"], ["a"]]);
 });
 
 test("the history says what each save without words has changed", async () => {

@@ -133,16 +133,18 @@ class Sets {
     if (from > 0) this.#checkVersion(groupId, from);
     const kept = found(this.#contents.get(`${groupId} ${number}`), `version ${number}`);
     const { beds } = fromBinary(ListBedsResponseSchema, Buffer.from(kept.beds, "base64"));
-    // Beds and parts that have gone to another folder since stay there.
-    const elsewhere = this.#quarn.beds.list().filter((bed) => bed.groupId !== groupId);
-    const gone = new Set(elsewhere.flatMap(({ id, items }) => [id, ...items.map(({ id }) => id)]));
-    const isHere = ({ id }: { id: string }) => !gone.has(id);
-    const here = beds.filter(isHere).map((bed) => ({ ...bed, items: bed.items.filter(isHere) }));
-    // Nor does it take along what has come from elsewhere since.
+    // What has come from elsewhere since is not taken along.
     const since = this.#sets.get(groupId)?.versions.filter((version) => version.number > number);
     const arrived = new Set(since?.flatMap((version) => version.arrived ?? []));
-    for (const { id } of here) arrived.delete(id);
+    for (const { id } of beds) arrived.delete(id);
     const others = this.bedsOf(groupId).filter(({ id }) => arrived.has(id));
+    // Nor do beds and parts come back that have gone there, or onto such a bed.
+    const elsewhere = this.#quarn.beds.list().filter((bed) => bed.groupId !== groupId);
+    const gone = new Set(
+      [...elsewhere, ...others].flatMap(({ id, items }) => [id, ...items.map(({ id }) => id)]),
+    );
+    const isHere = ({ id }: { id: string }) => !gone.has(id);
+    const here = beds.filter(isHere).map((bed) => ({ ...bed, items: bed.items.filter(isHere) }));
     const all = [...here, ...others];
     const state = { groupId, version: this.versionOf(groupId), beds: all } as SetState;
     return this.save([state], { what: "", by, restored: number });
