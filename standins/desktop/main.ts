@@ -7,7 +7,7 @@ import { openControl } from "./control";
 import { computer, surroundings } from "./desk";
 import { answerDialogs } from "./dialogs";
 import { stayHere } from "./network";
-import { serverOf, windowsDrawn } from "./readiness";
+import { serverOf, tokenIn, windowsDrawn } from "./readiness";
 import { ClickableTray, holdBackFromSystem } from "./system";
 import { updater } from "./updater";
 
@@ -34,6 +34,8 @@ function replaceModules() {
   loader._load = (name, ...rest) => answers[name] ?? load.call(loader, name, ...rest);
 }
 
+const tokenAtStart = tokenIn(app.getPath("userData"));
+
 async function tellReady() {
   // A later launch has handed over what it was given, and ends.
   if (!app.hasSingleInstanceLock()) return;
@@ -41,7 +43,7 @@ async function tellReady() {
   const secret = process.env.QUARN_SIMULATION_SECRET ?? "";
   const desktop = await openControl(secret);
   const server = await serverOf(data);
-  await windowsDrawn(data);
+  await windowsDrawn(data, tokenAtStart);
   const driven: Driven = { process: process.pid, desktop, server, secret };
   const file = join(data, "driven.json");
   writeFileSync(`${file}.new`, JSON.stringify(driven), { mode: 0o600 });

@@ -30,14 +30,23 @@ async function answers(server: string, token: string): Promise<boolean> {
   }
 }
 
+const settingsIn = (data: string) => JSON.parse(readFileSync(join(data, "config.json"), "utf8"));
+
+/** The token of the quarn in use; empty where there is none. */
+export function tokenIn(data: string): string {
+  try {
+    return settingsIn(data).token ?? "";
+  } catch {
+    return "";
+  }
+}
+
 /** The server the settings name, once it runs; empty on a computer that uses none. */
 export async function serverOf(data: string): Promise<string> {
   const until = Date.now() + SERVER_MS;
   while (Date.now() < until) {
     try {
-      const { account, hosting, server, token } = JSON.parse(
-        readFileSync(join(data, "config.json"), "utf8"),
-      );
+      const { account, hosting, server, token } = settingsIn(data);
       // Of an account's server only the application knows the token.
       if (account || (!server && hosting === false)) return server;
       if (server && token && (await answers(server, token))) return server;
@@ -49,7 +58,7 @@ export async function serverOf(data: string): Promise<string> {
   return "";
 }
 
-/** The window shows its page, and the page knows the settings: it starts anew when they change. */
+/** The window shows its page, which was made after the last change that has it start anew. */
 async function drawn({ webContents }: BrowserWindow, changed: number): Promise<boolean> {
   if (!webContents.getURL().includes("#")) return false;
   const since: number = await webContents
@@ -57,18 +66,23 @@ async function drawn({ webContents }: BrowserWindow, changed: number): Promise<b
       `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
     )
     .catch(() => 0);
-  return since > 0 && !(since < changed);
+  return since > 0 && since >= changed;
 }
 
-/** Every window can be driven, also the tray's, which is made last and shown later. */
-export async function windowsDrawn(data: string): Promise<void> {
+/**
+ * Every window can be driven, also the tray's, which is made last and shown later. Pages start anew with
+ * another quarn than that of the token `before`, and follow the same one to another address.
+ */
+export async function windowsDrawn(data: string, before: string): Promise<void> {
   const began = Date.now();
   for (;;) {
     const windows = BrowserWindow.getAllWindows();
     const opened = windows.some((window) => window.isVisible());
     const waited = Date.now() - began;
+    const isOther = tokenIn(data) !== before;
     const file = statSync(join(data, "config.json"), { throwIfNoEntry: false });
-    const all = await Promise.all(windows.map((one) => drawn(one, file?.mtimeMs ?? Number.NaN)));
+    const changed = (isOther && file?.mtimeMs) || 0;
+    const all = await Promise.all(windows.map((one) => drawn(one, changed)));
     if (windows.length > 1 && all.every(Boolean) && (opened || waited > HIDDEN_MS)) return;
     if (waited > BLANK_MS) return;
     await pause();
