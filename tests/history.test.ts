@@ -54,8 +54,11 @@ test("a search that is on its way is not said to find nothing", async () => {
   await search.fill("clips");
   await none.waitFor({ state: "detached" });
   await app.release();
+  // The page also reads them again by itself, as prints go on.
+  await app.hold("HistoryService.ListJobs");
   await app.window.getByText("The prints could not be read").waitFor();
   await button("Try again").click();
+  await app.release();
   await prints().filter({ hasText: "Cable clips" }).first().waitFor();
   await search.fill("");
 });

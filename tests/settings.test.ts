@@ -196,10 +196,13 @@ test("an answer that was on its way when a setting was taken does not bring the 
 
 test("statistics that could not be read are read again, and the keys go through their values", async () => {
   await app.refuse("StatsService.GetStats", "The records are being moved");
+  // The page also reads them again by itself, as prints go on.
+  await app.hold("StatsService.GetStats");
   await open("Stats");
   await page().getByRole("alert").getByRole("button").click();
   await page().getByText("The records are being moved").waitFor();
   await page().getByRole("button", { name: "Try again" }).click();
+  await app.release();
 
   const week = control("slider", "Printing by hour of the week");
   await week.press("ArrowDown");
