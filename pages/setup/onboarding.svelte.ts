@@ -50,15 +50,24 @@ export function keep(record: OnboardingRecord): void {
   window.quarn.setOnboarding(plain);
 }
 
+/** Asked for before this page knew where it was left, as a window is opened to continue it. */
+let awaited = false;
+
 /** Until the shell has sent back this page's newest record, whatever it says is older than that. */
 function hear(record: OnboardingRecord | undefined): void {
+  const first = !onboarding.loaded;
   if (sent.length === 0) onboarding.take(record);
   else if (JSON.stringify(record) === sent[0]) sent.shift();
+  if (first && awaited) startOnboarding();
 }
 
 /** Opens the walk-through where it was left, or anew once it was finished. */
 export function startOnboarding(): void {
-  const { current } = onboarding;
+  const { current, loaded } = onboarding;
+  if (!loaded) {
+    awaited = true;
+    return;
+  }
   if (current && current.state !== "done") keep({ ...current, state: "open" });
   else restartOnboarding();
 }

@@ -86,6 +86,14 @@ test("a change that comes first is newer than the shell's answer", async () => {
   expect(onboarding.current).toEqual(paused);
 });
 
+test("continued in a window that is only being made, it opens where it was left", async () => {
+  const { onboarding, startOnboarding, push } = await page(new Promise(() => {}));
+  startOnboarding();
+  expect(setOnboarding).not.toHaveBeenCalled();
+  push(paused);
+  expect(onboarding.current).toEqual({ ...paused, state: "open" });
+});
+
 test("the record's way", async () => {
   const store = await page(Promise.resolve(undefined));
   await Promise.resolve();

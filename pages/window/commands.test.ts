@@ -23,6 +23,7 @@ beforeEach(() => {
 });
 
 test("nothing changes behind a file that is in front", () => {
+  onboarding.take(undefined);
   const shows: [Navigation | (() => void), () => unknown][] = [
     ["/queue", () => router.path === "/queue"],
     ["/notifications", () => notifications.shown && router.path === "/queue"],
