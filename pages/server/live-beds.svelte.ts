@@ -20,15 +20,17 @@ export class LiveBeds {
 
   /** The stream told of a changed bed or folder, or of several when the id is empty. */
   hear(id: string): void {
-    const folder = this.folders.data?.some((other) => other.id === id);
-    if (id && !folder) this.#heard.add(id);
+    const isFolder = this.folders.data?.some((other) => other.id === id);
+    if (id && !isFolder) this.#heard.add(id);
     else this.#everything = true;
-    this.#refreshHeard();
+    if (this.#everything || this.#heard.size > MANY_BEDS) this.#foldersSoon();
+    this.#bedsSoon();
   }
 
-  readonly #refreshHeard = soon(() => {
-    if (this.#everything || this.#heard.size > MANY_BEDS) this.refresh();
-    else if (this.#heard.size > 0) this.beds.request(this.#read);
+  readonly #foldersSoon = soon(() => this.#readFolders());
+  readonly #bedsSoon = soon(() => {
+    // Another read may have covered them meanwhile.
+    if (this.#everything || this.#heard.size > 0) this.beds.request(this.#read);
   });
 
   /** Reads all beds and folders again, or only the beds that are named. */
@@ -38,10 +40,11 @@ export class LiveBeds {
       return this.beds.request(this.#read);
     }
     this.#everything = true;
-    await Promise.all([
-      this.beds.request(this.#read),
-      this.folders.request(async () => (await folderService.listFolders({})).folders),
-    ]);
+    await Promise.all([this.beds.request(this.#read), this.#readFolders()]);
+  }
+
+  #readFolders(): Promise<void> {
+    return this.folders.request(async () => (await folderService.listFolders({})).folders);
   }
 
   /**

@@ -40,6 +40,8 @@ class Server {
   folderCalls = 0;
   queueCalls: number[] = [];
   bedsFail = false;
+  /** Awaited before the beds are told. */
+  beforeBeds = async () => {};
   foldersFail = false;
   folderName = "old";
   printersAnswer = async () => this.printers;
@@ -77,8 +79,9 @@ class Server {
     }
   }
 
-  listBeds({ ids }: ListBedsRequest) {
+  async listBeds({ ids }: ListBedsRequest) {
     this.bedCalls.push(ids);
+    await this.beforeBeds();
     if (this.bedsFail) throw new ConnectError("busy", Code.Internal);
     return { beds: ids.length ? this.beds.filter(({ id }) => ids.includes(id)) : this.beds };
   }
@@ -218,6 +221,21 @@ test("changed beds are read by themselves while they are few", async () => {
   await server.say(change(Topic.BEDS, "folder"));
   await pass(200);
   expect(server.folderCalls).toBe(2);
+});
+
+test.each([
+  ["renamed is read though this page reads a bed", "folder", 100, () => live.refreshBeds(["a"])],
+  ["made is read though a bed changes", "new", 250, () => server.say(change(Topic.BEDS, "b"))],
+])("a folder that others have %s meanwhile", async (_, id, ms, meanwhile) => {
+  server.beds = [{ id: "a" }, { id: "b" }];
+  await start();
+  server.beforeBeds = () => new Promise((resolve) => setTimeout(resolve, 300));
+  server.folderName = "new";
+  await server.say(change(Topic.BEDS, id));
+  await pass(ms);
+  meanwhile();
+  await pass(2000);
+  expect(live.folders[0]?.name).toBe("new");
 });
 
 test("heard beds are put in their places, and those that are gone go", async () => {
