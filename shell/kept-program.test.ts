@@ -45,9 +45,9 @@ test("the waits double while it ends quickly, and begin anew after a long run", 
 
 test("its successor starts only when it has ended, by force if need be", () => {
   program.start();
-  program.stop();
+  void program.stop();
   program.start(500);
-  program.stop();
+  void program.stop();
   program.start(500);
   vi.advanceTimersByTime(4999);
   expect(children).toHaveLength(1);
@@ -64,7 +64,7 @@ test("its successor starts only when it has ended, by force if need be", () => {
 test("on Windows its input ends, and it gets its time", () => {
   surroundings.platform = "win32";
   program.start();
-  program.stop();
+  void program.stop();
   surroundings.platform = "linux";
   expect(latest().stdin.end).toHaveBeenCalledOnce();
   expect(latest().signals).toEqual([]);
@@ -75,7 +75,7 @@ test("on Windows its input ends, and it gets its time", () => {
 test("a stop ends a start that waits", () => {
   program.start();
   latest().exit();
-  program.stop();
+  void program.stop();
   vi.advanceTimersByTime(60_000);
   expect(children).toHaveLength(1);
 });

@@ -32,7 +32,7 @@ import { checkForUpdates, installUpdate, updateNow, updateState } from "./update
 import { followQuarn, join, signIn, signOut, useThisComputer } from "./which-quarn";
 
 /** Everything the pages may ask of the shell. */
-export function serveOperations() {
+export function serveOperations(): void {
   serve(
     {
       info: facts,
@@ -110,7 +110,7 @@ export function serveOperations() {
         await openSignIn();
       },
       setOnboarding(record) {
-        setOnboarding(record);
+        void setOnboarding(record);
         broadcast("onboardingChanged", record);
       },
       async showExtensionFolder() {

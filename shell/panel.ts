@@ -16,7 +16,7 @@ type Anchor = "top" | "bottom";
 
 let anchor: Anchor = "top";
 let closedAt = 0;
-let load: (() => void) | undefined;
+let load: (() => Promise<void>) | undefined;
 
 const between = (low: number, value: number, high: number) => Math.min(Math.max(value, low), high);
 
@@ -83,7 +83,7 @@ export const LOAD_PANEL_AFTER_MS = 500;
 
 /** Loads the panel's page, once; showing the panel does so too. */
 export function loadPanel() {
-  load?.();
+  void load?.();
   load = undefined;
 }
 

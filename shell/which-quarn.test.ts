@@ -9,6 +9,8 @@ const desk = vi.hoisted(() => ({
   folder: "",
   hosts: false,
   done: [] as string[],
+  /** Work that is not saved has the person stay with the quarn in use. */
+  stays: false,
   /** What the host's program is started with: it takes what that announces. */
   take: async (_announcement: unknown) => {},
 }));
@@ -31,7 +33,13 @@ vi.mock("./heartbeat", () => ({
   startClientHeartbeat: note("start heartbeat"),
   stopClientHeartbeat: () => {},
 }));
+vi.mock("./ask-before-quitting", () => ({
+  async leaveQuarn() {
+    if (desk.stays) throw new Error("This computer stays with its quarn.");
+  },
+}));
 vi.mock("./account", () => ({
+  signOutOfAccount: note("sign out"),
   async signInToAccount() {
     desk.done.push("sign in");
     const { saveConfig } = await import("./config");
@@ -95,6 +103,7 @@ const happened = () => desk.done.splice(0);
 beforeEach(() => {
   desk.folder = mkdtempSync(join(tmpdir(), "quarn-mode-"));
   desk.hosts = false;
+  desk.stays = false;
   happened();
 });
 afterEach(() => rmSync(desk.folder, { recursive: true }));
@@ -144,6 +153,19 @@ test("pages loaded for another quarn start anew with what they were given", asyn
     "tell panel navigate :reload",
     "reload with what was given",
   ]);
+});
+
+test.each<[string, Config, (ways: Awaited<ReturnType<typeof start>>) => Promise<unknown>]>([
+  ["joining", hosting, ({ join }) => join("http://shop:7850", "123456")],
+  ["hosting", joined, ({ useThisComputer }) => useThisComputer()],
+  ["signing in", hosting, ({ signIn }) => signIn()],
+  ["signing out", { ...joined, account: true }, ({ signOut }) => signOut()],
+])("%s changes nothing while work waits for the quarn in use", async (_what, record, change) => {
+  const ways = await start(record);
+  happened();
+  desk.stays = true;
+  await expect(change(ways)).rejects.toThrow("stays with its quarn");
+  expect([happened(), ways.config()]).toEqual([[], record]);
 });
 
 test("joining ends the host, and its last word changes nothing", async () => {

@@ -55,11 +55,11 @@ export async function startServices() {
 export function startPrograms() {
   if (isHost(config())) {
     // An agent of the quarn before goes; the host's own follows its announcement.
-    if (!hostRuns()) stopAgent();
+    if (!hostRuns()) void stopAgent();
     startHost(hosted);
   } else {
     isStarting = false;
-    stopHost();
+    void stopHost();
     restartAgent();
   }
 }
@@ -169,7 +169,7 @@ export async function join(address: string, code: string): Promise<string> {
   const answer = await joinQuarn(address, code, config().device);
   if ("problem" in answer) return answer.problem;
   const before = config();
-  stopHost();
+  void stopHost();
   try {
     await saveConfig((now) => ({ ...now, account: false, hosting: false, ...answer }));
   } catch (error) {

@@ -320,8 +320,8 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   // It is back before the server has heard that it went.
   queue.asked = [];
   server.before = () => wait(100);
-  editor.edits.remove(["a"]);
-  document.undo();
+  void editor.edits.remove(["a"]);
+  void document.undo();
   await pass(1000);
   expect(queue.asked).toEqual([]);
 });
@@ -394,7 +394,7 @@ test("prints come back in their places while answers are late or lost", async ()
   const deletePlate = async (id: string) => {
     await editor.edits.deletePlate(id);
     await pass(100);
-    queue.drop(id);
+    void queue.drop(id);
     await pass();
   };
   const undo = async () => {

@@ -30,7 +30,7 @@ export class LiveBeds {
   readonly #foldersSoon = soon(() => this.#readFolders());
   readonly #bedsSoon = soon(() => {
     // Another read may have covered them meanwhile.
-    if (this.#everything || this.#heard.size > 0) this.beds.request(this.#read);
+    if (this.#everything || this.#heard.size > 0) void this.beds.request(this.#read);
   });
 
   /** Reads all beds and folders again, or only the beds that are named. */

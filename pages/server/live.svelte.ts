@@ -158,7 +158,7 @@ export class Live {
     const sooner = () => this.#sooner();
     onAnswer(sooner);
     for (const sign of SIGNS) addEventListener(sign, sooner, { capture: true, passive: true });
-    this.#follow();
+    void this.#follow();
   }
 
   async #follow(): Promise<void> {
@@ -241,11 +241,11 @@ export class Live {
 
   /** Whatever was read before may be old now. */
   #reconnected(): void {
-    this.refreshQueue();
-    this.refreshRunning();
+    void this.refreshQueue();
+    void this.refreshRunning();
     // The panel shows none: after a busy year they would take more memory than all else in it.
-    if (!isPanel()) this.refreshBeds();
-    this.refreshCatalog();
+    if (!isPanel()) void this.refreshBeds();
+    void this.refreshCatalog();
     this.bedTicks.tick("");
     for (const counter of Object.values(COUNTERS)) {
       // Who shows the storage reads it every half minute anyway.
@@ -284,7 +284,7 @@ export class Live {
         this.#runningSoon();
         break;
       case Topic.PRESETS:
-        this.refreshCatalog();
+        void this.refreshCatalog();
         break;
       case Topic.BEDS:
         this.bedTicks.tick(id);

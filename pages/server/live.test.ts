@@ -318,7 +318,7 @@ test("a printer's change outlasts lists that were asked for before it was taken"
   await start(printer("a"));
   const answers: ((printers: PrinterInit[]) => void)[] = [];
   server.printersAnswer = () => new Promise((resolve) => answers.push(resolve));
-  live.refreshPrinters();
+  void live.refreshPrinters();
   const change = clear();
   expect(plateClear()).toBe(true);
   await pass(0);
@@ -401,7 +401,7 @@ test("what could not be read while the server was away is read as soon as it is 
   const load = vi.fn(async () => "found");
   for (let times = 0; times < 5; times++) load.mockRejectedValueOnce(new Error("lost"));
   const slot = new Slot<string>();
-  slot.request(load);
+  void slot.request(load);
   await pass(80_000);
   expect([slot.data, load.mock.calls.length]).toEqual([undefined, 5]);
   server.refuses = false;

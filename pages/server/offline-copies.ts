@@ -73,7 +73,7 @@ export function restore<T>(
   apply: (list: () => T | undefined, at: number) => void,
 ): void {
   if (!loaded) {
-    ready().then(() => restore(copy, apply));
+    void ready().then(() => restore(copy, apply));
     return;
   }
   const found = held.get(copy.key);

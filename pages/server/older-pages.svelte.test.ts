@@ -200,14 +200,14 @@ test("a page asked for while the older ones are read again leaves nothing out", 
     });
   });
   flushSync();
-  pages.more();
+  void pages.more();
   await vi.advanceTimersByTimeAsync(100);
   // One that was already there is now among them.
   all = [75, ...all];
   changes++;
   flushSync();
   await vi.advanceTimersByTimeAsync(5050);
-  pages.more();
+  void pages.more();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(pages.items).toEqual([75, 70, 60, 50]);
   leave();

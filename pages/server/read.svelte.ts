@@ -128,7 +128,7 @@ function mount(slot: Mounted["slot"], refresh: () => Promise<void>, every?: numb
   mounted.add(reader);
   addEventListener("focus", back);
   document.addEventListener("visibilitychange", back);
-  refresh();
+  void refresh();
   const timer = every === undefined ? undefined : setInterval(refresh, every);
   return () => {
     slot.users--;
@@ -142,6 +142,6 @@ function back(): void {
   if (document.hidden) return;
   for (const { slot, refresh } of mounted) {
     // Below 0 where the clock was set back.
-    if (Math.abs(Date.now() - slot.at) > STALE_MS) refresh();
+    if (Math.abs(Date.now() - slot.at) > STALE_MS) void refresh();
   }
 }

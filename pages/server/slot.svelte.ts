@@ -128,7 +128,7 @@ export class Slot<T> {
   /** Tries a read that has failed again, unless nobody waits for it any more. */
   readOwed(): void {
     owing.delete(this);
-    if (this.users > 0 && this.load && !this.reading) this.request(this.load);
+    if (this.users > 0 && this.load && !this.reading) void this.request(this.load);
   }
 
   /** Shows a change at once and sends it; a refusal takes it back and is passed on. */
@@ -136,7 +136,7 @@ export class Slot<T> {
     try {
       await this.#ahead.make(apply, send);
     } catch (refusal) {
-      if (this.load) this.request(this.load);
+      if (this.load) void this.request(this.load);
       throw refusal;
     }
     if (this.load) await this.request(this.load);

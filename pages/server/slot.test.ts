@@ -23,7 +23,7 @@ test("requests during a read make one more read, with the latest reader", async 
   const first = answers<string>();
   const last = answers<string>();
   const done = vi.fn();
-  for (const { load } of [first, first, first, last]) slot.request(load).then(done);
+  for (const { load } of [first, first, first, last]) void slot.request(load).then(done);
   first.asked[0]?.("old");
   await settled();
   expect([slot.data, done.mock.calls.length]).toEqual(["old", 0]);
@@ -36,10 +36,10 @@ test("requests during a read make one more read, with the latest reader", async 
 test("a read that began before the server took a change does not undo it", async () => {
   const slot = new Slot<string[]>();
   const { asked, load } = answers<string[]>();
-  slot.request(load);
+  void slot.request(load);
   asked[0]?.(["a"]);
   await settled();
-  slot.request(load);
+  void slot.request(load);
   const change = slot.change(
     (list) => [...list, "b"],
     async () => {},

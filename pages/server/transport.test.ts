@@ -94,7 +94,7 @@ test("a call that is not followed is given up after two minutes", async () => {
   });
   const call = outcome(beds.listBeds({}));
   let followed = "waits";
-  outcome(queue.enqueue({})).then(() => {
+  void outcome(queue.enqueue({})).then(() => {
     followed = "given up";
   });
   await vi.advanceTimersByTimeAsync(120_000);

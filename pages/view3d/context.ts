@@ -90,7 +90,7 @@ class Context {
     if (!next || this.#busy || this.#renderer.getContext().isContextLost()) return;
     const [user, picture] = next;
     if (this.#needsShaders(picture)) {
-      this.#wait(this.#compiled(picture));
+      void this.#wait(this.#compiled(picture));
       return;
     }
     this.#asked.delete(user);
@@ -104,7 +104,7 @@ class Context {
     if (this.#quick) {
       hand();
       this.#next();
-    } else this.#wait(this.#done().then(hand).then(onPage));
+    } else void this.#wait(this.#done().then(hand).then(onPage));
   }
 
   async #wait(work: Promise<unknown>): Promise<void> {

@@ -51,7 +51,7 @@ export function takeBytes(sha256: string): Promise<Uint8Array<ArrayBuffer>> {
   if (times < TAKERS || !parts.get(sha256)) taken.set(sha256, times);
   else {
     taken.delete(sha256);
-    files.take(sha256);
+    void files.take(sha256);
   }
   return bytes;
 }

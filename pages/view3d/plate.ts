@@ -57,7 +57,7 @@ export class Plate {
     this.slab.position.set(width / 2, depth / 2, -THICKNESS / 2);
     this.#grid = gridLines(width, depth, dark);
     this.object.add(this.slab, this.#grid);
-    if (look?.model) this.#dress(look);
+    if (look?.model) void this.#dress(look);
   }
 
   theme(dark: boolean): void {
@@ -81,7 +81,7 @@ export class Plate {
     if (ready) return this.#lay(ready, look);
     const outline = await outlines.load(look.model);
     if (!outline || this.#gone) return;
-    this.#lay(outline, look);
+    void this.#lay(outline, look);
     this.#changed();
   }
 

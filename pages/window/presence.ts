@@ -19,7 +19,7 @@ export function attend(): () => void {
     };
     addEventListener(event, use, { capture: true, passive: true, signal: touched.signal });
   }
-  report();
+  void report();
   const timer = setInterval(report, EVERY);
   return () => {
     clearInterval(timer);

@@ -26,7 +26,7 @@ export function stopAgent(): Promise<void> {
 /** Ends the agent, and starts one for the quarn that the settings then name. */
 export function restartAgent() {
   wanted = true;
-  agent.stop();
+  void agent.stop();
   if (allowed) agent.start(RESTART_MS);
 }
 

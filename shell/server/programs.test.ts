@@ -54,13 +54,13 @@ test("the host announces itself with its token, and ends when its input does", a
   const announced = vi.fn(() => new Promise<void>((done) => (taken = done)));
   startHost(announced);
   const callable = vi.fn();
-  hostStarted().then(callable);
+  void hostStarted().then(callable);
   await vi.waitFor(() => expect(announced).toHaveBeenCalled());
   expect(announced.mock.calls).toEqual([[{ server: "http://127.0.0.1:7850", token: "secret" }]]);
   expect(callable).not.toHaveBeenCalled();
   taken();
   await vi.waitFor(() => expect(callable).toHaveBeenCalled());
-  stopHost();
+  void stopHost();
   await vi.waitFor(() => {
     expect(existsSync(file("host", "ended"))).toBe(true);
     const log = readFileSync(file("logs", "host.log"), "utf8");
@@ -91,7 +91,7 @@ test("calls wait for a host that ended by itself, and not for one that cannot st
   await vi.waitFor(() => expect(hostTrouble()).toContain("ended by itself"));
   await hostStarted();
   expect(hostTrouble()).toContain("ended by itself");
-  stopHost();
+  void stopHost();
 });
 
 test("a host that cannot run says why, until it is started anew", async () => {
@@ -109,7 +109,7 @@ test("a host that cannot run says why, until it is started anew", async () => {
     damage();
     startHost(vi.fn());
     await vi.waitFor(() => expect(hostTrouble()).toContain(why));
-    stopHost();
+    void stopHost();
   }
 });
 
@@ -119,7 +119,7 @@ test("a host that is started again while it ends has not ended by itself", async
   startHost(vi.fn());
   await vi.waitFor(() => expect(existsSync(file("host", "runs"))).toBe(true));
   rmSync(file("host", "runs"));
-  stopHost();
+  void stopHost();
   startHost(vi.fn());
   await vi.waitFor(() => expect(existsSync(file("host", "runs"))).toBe(true));
   expect(hostTrouble()).toBe("");

@@ -118,7 +118,7 @@ export async function runAgent(): Promise<void> {
   const onshape = new Onshape(url, secret);
   const home = new Home();
   let signedIn = await onshape.isSignedIn().catch(() => false);
-  home.tell(signedIn);
+  void home.tell(signedIn);
   let looked = { at: 0, level: "" };
   for (;;) {
     try {
@@ -132,7 +132,7 @@ export async function runAgent(): Promise<void> {
       if (next !== signedIn) console.log(next ? "signed in to Onshape" : "signed out of Onshape");
       if (next && !signedIn) looked.at = 0;
       signedIn = next;
-      home.tell(signedIn);
+      void home.tell(signedIn);
     } catch (error) {
       console.error(`Onshape: ${error instanceof Error ? error.message : error}`);
       await wait(TRY_AGAIN_MS);

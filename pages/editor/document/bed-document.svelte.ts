@@ -178,7 +178,7 @@ export class BedDocument {
 
   async #edit(what: string, run: Run): Promise<PendingEdit | undefined> {
     const edit = await this.#plates.edit(what, run);
-    if (edit) this.#saving.save();
+    if (edit) void this.#saving.save();
     return edit;
   }
 
@@ -285,7 +285,7 @@ export class BedDocument {
 
   async #sent(isThrough: boolean): Promise<void> {
     if (isThrough) {
-      this.readVersions();
+      void this.readVersions();
       try {
         const { redone } = this.#plates;
         this.#plates.redone = false;
@@ -294,7 +294,7 @@ export class BedDocument {
         this.#saving.refused = message(failure);
       }
     }
-    if (this.#reading.waits && this.settled) this.load();
+    if (this.#reading.waits && this.settled) void this.load();
   }
 
   // Reading
@@ -360,7 +360,7 @@ export class BedDocument {
       if (isStep) this.#step(did);
       this.#follows.changed(did);
     });
-    live.refreshBeds();
+    void live.refreshBeds();
     await this.readVersions();
   }
 }

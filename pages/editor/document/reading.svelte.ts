@@ -42,7 +42,7 @@ export class Reading {
         });
         this.problem = "";
         // The server is there again: what is not saved need not wait for its next try.
-        if (saving.unheard) saving.save();
+        if (saving.unheard) void saving.save();
       } catch (failure) {
         this.problem = message(failure);
       }

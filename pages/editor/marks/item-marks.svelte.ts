@@ -69,7 +69,7 @@ export class ItemMarks {
     for (const { id } of bare) this.#asking.delete(id);
     this.keep(bare.map((item) => [item.id, { key: markKey(item), marks: NONE }]));
     const marked = changed.filter(isMarked);
-    if (marked.length > 0) this.#ask(marked);
+    if (marked.length > 0) void this.#ask(marked);
     return () => {
       this.#wanted = new Map();
     };

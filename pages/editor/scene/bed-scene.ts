@@ -57,7 +57,7 @@ export class BedScene {
       this.#choice.restyle();
       // What is said of a part without its mesh may be over.
       this.#check.forget();
-      this.#check.renew();
+      void this.#check.renew();
       view.shown();
       this.#tellDrawn();
     };
@@ -77,7 +77,7 @@ export class BedScene {
     this.#given = specs.length > 0 ? specs : emptied();
     const stays = (part: string) => this.#tools.pointer.holds(part) || this.#edits.isAhead(part);
     this.#camera.through(() => this.#stage.setPlates(this.#given, stays));
-    this.#check.renew();
+    void this.#check.renew();
     this.#check.showTowers();
     this.#choice.restyle();
     this.#tools.tidy();

@@ -63,7 +63,7 @@ export class PartDrag implements Press {
       if (start) this.#stage.carry(view, start.x + x, start.y + y);
     }
     this.#stage.view.draw();
-    this.#edits.check.renew();
+    void this.#edits.check.renew();
   }
 
   end(event: PointerEvent, clicked: boolean): void {

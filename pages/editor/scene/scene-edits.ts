@@ -33,8 +33,8 @@ export class SceneEdits {
       const view = this.#stage.parts.get(id);
       if (view) this.#stage.put(view, place);
     }
-    this.check.renew();
-    this.#keep(
+    void this.check.renew();
+    void this.#keep(
       places.map(({ id }) => id),
       this.#events.change(places),
     );
@@ -47,7 +47,7 @@ export class SceneEdits {
     }
     for (const [view, lists] of paint) this.#stage.paint(view, lists);
     const parts = new Map([...paint].map(([view, lists]) => [view.id, lists]));
-    this.#keep([...parts.keys()], this.#events.paint(parts));
+    void this.#keep([...parts.keys()], this.#events.paint(parts));
   }
 
   /** Keeps parts as they are until the page has done the edit. */

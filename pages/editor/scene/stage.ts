@@ -114,7 +114,7 @@ export class Stage {
     if (!sha) return;
     const part = partNow(sha);
     if (part) this.#wear(view, part, sha);
-    else this.#read(view, sha);
+    else void this.#read(view, sha);
   }
 
   #wear(view: PartView, part: PartMesh, sha: string): void {

@@ -28,7 +28,7 @@ export class VolumeShapes {
     if (key === this.#key) return;
     this.dispose();
     this.#key = key;
-    for (const volume of volumes) this.#add(volume, this.#shapes);
+    for (const volume of volumes) void this.#add(volume, this.#shapes);
   }
 
   async #add({ kind, sha }: Volume, shapes: Shape[]): Promise<void> {

@@ -27,8 +27,8 @@ export class SliceFacts {
     if (before && before !== sliceId) this.#forget(before);
     if (this.#asked.has(sliceId)) return;
     this.#asked.add(sliceId);
-    this.#draw(sliceId, summary?.review?.geometrySha256 ?? "");
-    this.#date(sliceId);
+    void this.#draw(sliceId, summary?.review?.geometrySha256 ?? "");
+    void this.#date(sliceId);
   }
 
   #forget(id: string): void {

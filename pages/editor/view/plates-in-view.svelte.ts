@@ -102,7 +102,7 @@ export class PlatesInView {
     $effect(() => this.scene?.setBrush(this.brush));
     $effect(() => this.#look());
     $effect(() => {
-      this.#timeLook();
+      void this.#timeLook();
     });
     $effect(() => this.#chooseDrawn());
     $effect(() => this.#wantSlices());
@@ -139,7 +139,7 @@ export class PlatesInView {
     if (!scene || !look || look.timed) return;
     look.timed = true;
     await scene.drawn(look.id);
-    if (selection.look === look) shown("open", look.at);
+    if (selection.look === look) void shown("open", look.at);
   }
 
   /** What is chosen can be seen. */
@@ -188,7 +188,7 @@ export class PlatesInView {
         props.editor.marks.placed.editing = mark;
       },
       markOn: (part, point, normal) => {
-        untilShown(props.editor.marks.markOnFace(part, vector(point), vector(normal)));
+        void untilShown(props.editor.marks.markOnFace(part, vector(point), vector(normal)));
         props.mode = "move";
       },
       hint: (hint) => {

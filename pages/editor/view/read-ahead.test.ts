@@ -35,12 +35,12 @@ async function readAll() {
 }
 
 test("meshes are read ahead one by one when the page is idle, the newest asked for first", async () => {
-  warmParts(["a", "", "known", "a", "lost", "b", "c", "d"]);
+  void warmParts(["a", "", "known", "a", "lost", "b", "c", "d"]);
   await vi.waitFor(() => expect(idle).toHaveLength(1));
   expect(held.read).toEqual([]);
   idle.shift()?.();
   await settled();
-  warmParts(["e", "b"], true);
+  void warmParts(["e", "b"], true);
   await settled();
   // One at a time, even at once.
   expect(held.read).toEqual(["a"]);

@@ -41,7 +41,7 @@ export function watchBeds(page: Document): () => void {
     const id = bed || (item && live.bed(item) ? item : "");
     if (!id || id === last) return;
     last = id;
-    warmBed(id);
+    void warmBed(id);
   };
   page.addEventListener("pointerover", over);
   return () => page.removeEventListener("pointerover", over);

@@ -95,7 +95,7 @@ export class Naming {
     if (!made) return false;
     const asked = new Asked(folder, search, picks);
     this.#asked = asked;
-    made.then((id = "") => {
+    void made.then((id = "") => {
       asked.id = id;
       if (!id && this.#asked === asked) this.#asked = undefined;
     });

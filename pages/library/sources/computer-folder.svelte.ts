@@ -116,7 +116,7 @@ export class ComputerFolder {
       .toSorted((a, b) => b.modified - a.modified)
       .slice(0, PICTURED);
     for (const { path, size, modified } of newest) {
-      thumb(path, size, modified, isShown).then((picture) => {
+      void thumb(path, size, modified, isShown).then((picture) => {
         if (!picture || this.#pictures.get(path) === picture) return;
         this.#pictures = new Map([...this.#pictures, [path, picture]]);
       });

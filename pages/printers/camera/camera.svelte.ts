@@ -51,7 +51,7 @@ export class Camera {
       if (!ended.signal.aborted) timer = setTimeout(ask, every(), tick + 1);
     };
     this.#listen();
-    ask(0);
+    void ask(0);
     return () => {
       ended.abort();
       clearTimeout(timer);

@@ -25,8 +25,8 @@ test("moves go one after another to the printer they were pressed for, past a re
   );
   let open = "a";
   const mover = new Mover(() => open);
-  mover.jog({ axis: Axis.X, millimeters: 1 });
-  mover.jog({ axis: Axis.X, millimeters: 2 });
+  void mover.jog({ axis: Axis.X, millimeters: 1 });
+  void mover.jog({ axis: Axis.X, millimeters: 2 });
   mover.asking = true;
   const homed = mover.home();
   open = "b";

@@ -10,7 +10,7 @@ test("a start that is refused, or that never comes, is told and can be tried aga
   await hostHere(changing);
   expect([changing.busy, changing.refusal]).toEqual([false, "The disk is full"]);
 
-  hostHere(changing);
+  void hostHere(changing);
   expect([changing.busy, changing.refusal]).toEqual([true, ""]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([changing.busy, changing.refusal]).toEqual([false, expect.stringMatching(/^It is tried/)]);

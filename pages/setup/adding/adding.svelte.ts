@@ -48,7 +48,7 @@ export class Adding {
         throw error;
       }
       this.lost = false;
-      live.refreshPrinters();
+      void live.refreshPrinters();
       track("printer_added", { model: added?.model ?? "", by });
     });
     return added;

@@ -57,7 +57,7 @@ test("one that does not come is given up, and nobody is asked for a step that is
   try {
     printer.online = false;
     const check = new ControlCheck();
-    check.ask("01P", "Birch");
+    void check.ask("01P", "Birch");
     await vi.advanceTimersByTimeAsync(44_000);
     expect(check.state).toBe("waiting");
     await vi.advanceTimersByTimeAsync(2000);
@@ -66,7 +66,7 @@ test("one that does not come is given up, and nobody is asked for a step that is
       "quarn cannot reach Birch yet. Is it on?",
     ]);
 
-    check.ask("01P", "Birch");
+    void check.ask("01P", "Birch");
     check.stop();
     printer.online = true;
     await vi.advanceTimersByTimeAsync(60_000);

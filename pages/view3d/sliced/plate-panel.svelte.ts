@@ -110,7 +110,7 @@ export class PlatePanel {
         this.#failed.view = NOT_DRAWN + message(error);
       }
     };
-    myTurn().then(open);
+    void myTurn().then(open);
     return () => {
       gone = true;
       this.view = undefined;

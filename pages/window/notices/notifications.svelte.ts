@@ -100,7 +100,7 @@ export function watchNotifications(alert: boolean): () => void {
   return $effect.root(() => {
     $effect(() => {
       void live.notifications;
-      if (live.connected) notifications.refresh();
+      if (live.connected) void notifications.refresh();
     });
     $effect(() => {
       if (!notifications.known) return;

@@ -95,7 +95,7 @@ export class FileTab {
       this.#sha = file?.sha256 ?? "";
       this.looks = looks;
       this.phase = file ? "ready" : "missing";
-      if (file) this.look?.preview();
+      if (file) void this.look?.preview();
     } catch (error) {
       if (load !== this.#loads) return;
       this.error = message(error);
@@ -114,13 +114,13 @@ export class FileTab {
   show(index: number): void {
     if (!this.looks[index]) return;
     this.shown = index;
-    this.look?.preview();
+    void this.look?.preview();
   }
 
   /** Reads once more what could not be read. */
   readAgain(): void {
-    if (this.phase === "failed") this.load();
-    else if (this.look?.state === "failed") this.look.preview();
+    if (this.phase === "failed") void this.load();
+    else if (this.look?.state === "failed") void this.look.preview();
   }
 }
 

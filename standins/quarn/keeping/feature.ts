@@ -60,7 +60,7 @@ export const keeping: Feature = {
     spare.start();
     const putBack = () =>
       damaged.putBack().catch((error) => console.error("putting damaged files back:", error));
-    putBack();
+    void putBack();
     quarn.every(PUT_BACK_MS, putBack);
     let told: Damage | undefined;
     const look = () => {

@@ -153,7 +153,7 @@ class Slicer {
       const task = { kind: TaskKind.SLICE, state: TaskState.WAITING, name: bed.title };
       tasks.put({ ...task, id, bedId: bed.id, detail: drive && `${drive} is not connected` });
     }
-    if (!this.#busy) this.#work();
+    if (!this.#busy) void this.#work();
   }
 
   #mayHaveFailed(id: string): boolean {
