@@ -151,20 +151,22 @@ test("a change that throws has changed nothing, and nobody hears of one that cha
     heard.push(`${was?.says} > ${now?.says}`);
   });
   things.put({ id: "a", says: "one" });
+  things.put({ id: "b", says: "one" });
   const failing = () =>
     records.change(() => {
       things.put({ id: "a", says: "two" });
       things.delete("a");
+      things.put({ id: "c", says: "three" });
       throw new Error("no");
     });
   expect(failing).toThrow("no");
-  expect(things.list()).toEqual([{ id: "a", says: "one" }]);
+  expect(things.list()).toEqual(["a", "b"].map((id) => ({ id, says: "one" })));
   things.put({ id: "a", says: "one" });
   records.change(() => {
     things.put({ id: "a", says: "two" });
     things.put({ id: "a", says: "one" });
   });
-  expect(heard).toEqual(["undefined > one"]);
+  expect(heard).toEqual(["undefined > one", "undefined > one"]);
   records.close();
 });
 

@@ -342,20 +342,39 @@ export class Table<T> {
     const was = this.#read(id);
     if (!was) return false;
     this.#records.change(() => {
-      this.#records.noteOld(this, id, was);
+      const old = this.#records.noteOld(this, id, was);
+      old.order ??= [...this.rows.keys()];
       this.rows.delete(id);
     });
     return true;
   }
+
+  /** Has everything be as it was, also in its old order. */
+  restore({ rows, order }: OldRows<T>): void {
+    for (const [id, row] of rows) {
+      if (row) this.rows.set(id, row);
+      else this.rows.delete(id);
+    }
+    for (const id of order ?? []) {
+      const row = this.rows.get(id);
+      if (row && this.rows.delete(id)) this.rows.set(id, row);
+    }
+  }
 }
 
-/** Per table, how each touched record was before. */
+/** What a change has touched of a table, as it was before. */
+interface OldRows<T> {
+  rows: Map<string, Row<T> | undefined>;
+  /** Of all ids, once one was deleted. */
+  order?: string[];
+}
+
 // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
-type Old = Map<Table<any>, Map<string, Row<any> | undefined>>;
+type Old = Map<Table<any>, OldRows<any>>;
 
 /** What was changed and changed back did not change. */
 function forgetUnchanged(old: Old): void {
-  for (const [table, rows] of old) {
+  for (const [table, { rows }] of old) {
     for (const [id, row] of rows) {
       const now = table.rows.get(id);
       if (now === row || (now && row && Buffer.compare(now.bytes, row.bytes) === 0))
@@ -421,6 +440,8 @@ export class Records {
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
   readonly #tables = new Map<string, Table<any>>();
   #old: Old | undefined;
+  /** What the change under way sets off outside of the records. */
+  #setOff: (() => void)[] = [];
   #isRenewing = false;
   #isClosed = false;
   readonly #followers: Follower[] = [];
@@ -502,7 +523,9 @@ export class Records {
   change<R>(work: () => R): R {
     if (this.#old) return work();
     const old: Old = new Map();
+    const setOff: (() => void)[] = [];
     this.#old = old;
+    this.#setOff = setOff;
     let result: R;
     try {
       result = work();
@@ -513,21 +536,26 @@ export class Records {
         this.#write(old);
       }
     } catch (error) {
-      for (const [table, rows] of old) {
-        for (const [id, row] of rows) {
-          if (row) table.rows.set(id, row);
-          else table.rows.delete(id);
-        }
-      }
+      for (const [table, was] of old) table.restore(was);
       throw error;
     } finally {
       for (const follower of this.#followers) follower.touched = new Touched();
       this.#old = undefined;
     }
-    for (const [table, rows] of old)
+    for (const [table, { rows }] of old)
       for (const [id, row] of rows) table.heard(table.get(id), row?.record);
     this.#done();
+    for (const deed of setOff) deed();
     return result;
+  }
+
+  /**
+   * Does what no table keeps, and what therefore cannot be taken back with a change that is refused:
+   * after the one under way, if that is not.
+   */
+  afterwards(deed: () => void): void {
+    if (this.#old) this.#setOff.push(deed);
+    else deed();
   }
 
   /** Forgets all records but those of some tables. */
@@ -583,17 +611,18 @@ export class Records {
   }
 
   /** For tables: how a record was before the change under way first touched it. */
-  noteOld<T>(table: Table<T>, id: string, row: Row<T> | undefined): void {
-    const rows = this.#old?.get(table) ?? new Map();
-    this.#old?.set(table, rows);
-    if (!rows.has(id)) rows.set(id, row);
+  noteOld<T>(table: Table<T>, id: string, row: Row<T> | undefined): OldRows<T> {
+    const old: OldRows<T> = this.#old?.get(table) ?? { rows: new Map() };
+    this.#old?.set(table, old);
+    if (!old.rows.has(id)) old.rows.set(id, row);
     for (const { touched } of this.#followers) touched.note(table, id, row);
+    return old;
   }
 
   #write(old: Old): void {
     if (this.#isRenewing) return;
     const touched = new Map<string, string[]>();
-    for (const [table, rows] of old) if (rows.size) touched.set(table.name, [...rows.keys()]);
+    for (const [table, { rows }] of old) if (rows.size) touched.set(table.name, [...rows.keys()]);
     if (!touched.size) return;
     const call = this.#call.getStore();
     const isAsked = call !== undefined && !call.isOver;

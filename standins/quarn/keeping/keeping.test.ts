@@ -7,9 +7,12 @@ import {
   LibraryService,
   NotificationService,
   PairService,
+  PrinterService,
   SettingsService,
 } from "../../../protocol";
 import { host } from "../host";
+import { printerOf } from "../printers/adding";
+import { SHOP } from "../printers/seed";
 import { testFolder, testQuarn } from "../test-quarn";
 import { holdFolder } from "./folder-lock";
 
@@ -73,6 +76,23 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   const again = await testQuarn({ folder });
   expect(again.quarn.note("layers", 0).value).toBe(7);
   expect((await again.client(BedService).listBeds({})).beds).toHaveLength(2);
+});
+
+test("what a full disk refused is done as if it had never been tried", async () => {
+  writeAlways();
+  const { quarn, client } = await testQuarn();
+  const machine = SHOP.find(({ name }) => name === "Rowan") as (typeof SHOP)[number];
+  quarn.printers.put(printerOf(quarn, quarn.machines.put(machine)));
+  const printers = client(PrinterService);
+  const { bed } = await client(BedService).createBed({});
+  const { kinds } = await printers.listChangerKinds({});
+  const kindId = kinds.find(({ name }) => name === "Plate stack")?.id;
+  const set = () => printers.setPlateChanger({ printerId: machine.id, kindId });
+  disk.isFull = true;
+  await expect(set()).rejects.toMatchObject({ code: Code.ResourceExhausted });
+  disk.isFull = false;
+  await set();
+  expect(quarn.beds.get(bed?.id ?? "")?.plate?.keepOut).toHaveLength(1);
 });
 
 test("what a call sets off is kept later, also while the call goes on", async () => {

@@ -35,9 +35,12 @@ export function readAgain(
 /** The same file came again: what could not be read of it is whole. */
 export function noteRead(quarn: Quarn, entryId: string, { id, deriveState }: Revision): void {
   if (deriveState !== DeriveState.FAILED) return;
-  tasksOf(quarn).drop((old) => old.entryId === entryId && old.state === TaskState.FAILED);
   libraryOf(quarn).amend(entryId, id, { deriveState: DeriveState.DONE, deriveError: "" });
+  quarn.records.afterwards(() => forgetFailed(quarn, entryId));
 }
+
+const forgetFailed = (quarn: Quarn, entryId: string) =>
+  tasksOf(quarn).drop((old) => old.entryId === entryId && old.state === TaskState.FAILED);
 
 /** Reads what was not done when the program last ended. */
 export function finishReading(quarn: Quarn): void {
@@ -70,16 +73,18 @@ function read(quarn: Quarn, entryId: string, revision: Revision): void {
       library.amend(entryId, id, told);
     });
   library.amend(entryId, id, { deriveState: DeriveState.PENDING, deriveError: "" });
-  // What is tried again has not failed.
-  tasksOf(quarn).drop((old) => old.entryId === entryId && old.state === TaskState.FAILED);
   const work = async () => {
     const { mesh, ...files } = await derivedAgain(quarn, revision, name);
     end({ ...files, mesh: create(RevisionMeshSchema, mesh), deriveState: DeriveState.DONE });
   };
-  tasksOf(quarn)
-    .run({ kind: TaskKind.READ_PART, name, entryId }, work, true)
-    .catch((error) => {
-      if (quarn.isClosed) return;
-      end({ deriveState: DeriveState.FAILED, deriveError: sentenceOf(error) });
-    });
+  quarn.records.afterwards(() => {
+    // What is tried again has not failed.
+    forgetFailed(quarn, entryId);
+    tasksOf(quarn)
+      .run({ kind: TaskKind.READ_PART, name, entryId }, work, true)
+      .catch((error) => {
+        if (quarn.isClosed) return;
+        end({ deriveState: DeriveState.FAILED, deriveError: sentenceOf(error) });
+      });
+  });
 }

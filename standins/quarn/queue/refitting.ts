@@ -42,12 +42,13 @@ function refit(quarn: Quarn, before: readonly Offer[], now: readonly Offer[]): v
 
 /** Beds that may go to any printer fit a new one too, and keep clear what its plate changer needs. */
 export function followFleet(quarn: Quarn): void {
-  let known = offersOf(quarn);
+  const known = quarn.note("what printers offer", offersOf(quarn));
   quarn.records.follow((touched) => {
     if (!touched.has("printers") && !touched.has("changer kinds")) return;
     const now = offersOf(quarn);
-    if (JSON.stringify(now) === JSON.stringify(known)) return;
-    refit(quarn, known, now);
-    known = now;
+    const before = known.value;
+    if (JSON.stringify(now) === JSON.stringify(before)) return;
+    refit(quarn, before, now);
+    known.value = now;
   });
 }
