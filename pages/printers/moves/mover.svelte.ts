@@ -2,6 +2,10 @@ import { message } from "../../data/formats";
 import { printers } from "../../server/transport";
 import type { Move } from "./moves";
 
+/** Somebody may have a hand in the printer by then. */
+const TOO_LATE_MS = 5000;
+const NOT_SENT = "It was not sent, as the move before it got no answer.";
+
 /** Sends a printer's moves one after another, in the order they were pressed. */
 export class Mover {
   /** Why a move was refused; empty again once the next is pressed. */
@@ -32,14 +36,23 @@ export class Mover {
   #send(call: () => Promise<unknown>): Promise<void> {
     this.error = "";
     this.pending++;
-    this.line = this.line.then(async () => {
-      try {
-        await call();
-      } catch (refusal) {
-        this.error = message(refusal);
-      }
+    let waits = true;
+    const settle = (refusal = "") => {
+      if (refusal) this.error = refusal;
       this.pending--;
       this.answered++;
+    };
+    const drop = setTimeout(() => {
+      waits = false;
+      settle(NOT_SENT);
+    }, TOO_LATE_MS);
+    this.line = this.line.then(async () => {
+      if (!waits) return;
+      clearTimeout(drop);
+      await call().then(
+        () => settle(),
+        (refusal) => settle(message(refusal)),
+      );
     });
     return this.line;
   }

@@ -43,3 +43,32 @@ test("moves go one after another to the printer they were pressed for, past a re
   expect(taken).toEqual(["a 1", "a 2", "a home"]);
   expect([mover.pending, mover.answered, mover.error]).toEqual([0, 3, "It is stuck"]);
 });
+
+test("a move that could not be sent at once is dropped, and told", async () => {
+  vi.useFakeTimers();
+  const taken: number[] = [];
+  let answer = () => {};
+  serve(({ service }) =>
+    service(PrinterService, {
+      jog: async ({ millimeters }) => {
+        taken.push(millimeters);
+        if (millimeters === 1)
+          await new Promise<void>((done) => {
+            answer = done;
+          });
+        return {};
+      },
+    }),
+  );
+  const mover = new Mover(() => "a");
+  mover.jog({ axis: Axis.X, millimeters: 1 });
+  mover.jog({ axis: Axis.X, millimeters: 2 });
+  await vi.advanceTimersByTimeAsync(4000);
+  const last = mover.jog({ axis: Axis.X, millimeters: 3 });
+  await vi.advanceTimersByTimeAsync(2000);
+  expect([taken, mover.pending, mover.error]).toEqual([[1], 2, expect.stringContaining("not sent")]);
+  answer();
+  await last;
+  expect([taken, mover.pending]).toEqual([[1, 3], 0]);
+  vi.useRealTimers();
+});
