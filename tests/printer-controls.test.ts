@@ -203,9 +203,16 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   await open("Alder");
   const end = window.getByRole("textbox", { name: "End G-code" });
   const save = window.getByRole("button", { name: "Save as its own" });
+  const kind = window.getByRole("combobox", { name: "Plate changer" });
+  const before = await kind.inputValue();
   await end.fill("G28");
   await app.go("/queue");
   await open("Alder");
+  await kind.selectOption({ label: "Plate clearer" });
+  await expect.poll(() => end.inputValue()).toMatch(/pushes the parts off/);
+  await kind.selectOption(before);
+  await expect.poll(() => end.inputValue()).toBe("G28");
+  await window.getByText("Not saved").waitFor();
   await app.refuse("PrinterService.SetPlateChanger", "The kit is busy");
   await save.click();
   await window.getByText("The kit is busy").waitFor();
@@ -215,8 +222,6 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   await theKinds.waitFor();
 
   // Who looks at another kind finds it again.
-  const kind = window.getByRole("combobox", { name: "Plate changer" });
-  const before = await kind.inputValue();
   await kind.selectOption({ label: "None" });
   await end.waitFor({ state: "detached" });
   await kind.selectOption(before);

@@ -61,12 +61,16 @@ test("a move that could not be sent at once is dropped, and told", async () => {
     }),
   );
   const mover = new Mover(() => "a");
-  mover.jog({ axis: Axis.X, millimeters: 1 });
-  mover.jog({ axis: Axis.X, millimeters: 2 });
+  void mover.jog({ axis: Axis.X, millimeters: 1 });
+  void mover.jog({ axis: Axis.X, millimeters: 2 });
   await vi.advanceTimersByTimeAsync(4000);
   const last = mover.jog({ axis: Axis.X, millimeters: 3 });
   await vi.advanceTimersByTimeAsync(2000);
-  expect([taken, mover.pending, mover.error]).toEqual([[1], 2, expect.stringContaining("not sent")]);
+  expect([taken, mover.pending, mover.error]).toEqual([
+    [1],
+    2,
+    expect.stringContaining("not sent"),
+  ]);
   answer();
   await last;
   expect([taken, mover.pending]).toEqual([[1, 3], 0]);
