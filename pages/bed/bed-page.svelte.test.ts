@@ -1,4 +1,6 @@
 // @vitest-environment jsdom
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { flushSync } from "svelte";
@@ -7,6 +9,7 @@ import type { CheckPlate } from "../../engine/bed-records";
 import { BedSchema, FolderService } from "../../protocol";
 import { router } from "../data/router.svelte";
 import { FakeBeds } from "../editor/document/fake-beds";
+import type { Editor } from "../editor/editor";
 import { plates } from "../editor/test-editor";
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
@@ -188,4 +191,23 @@ test("a part that nothing can print is told of also while its plate is not drawn
   page.openPlate("B4", false);
   await pass(1000);
   expect(page.allProblems.size).toBe(0);
+});
+
+test("of beds opened one after another only the last ones are kept", async () => {
+  const ids = Array.from({ length: 40 }, (_, i) => `M${i}`);
+  const { go } = open(new FakeBeds(...ids.flatMap((id) => plates(`${id}:`, { groupId: id }))));
+  const editors: WeakRef<Editor>[] = [];
+  for (const id of ids) {
+    const { editor } = await go(id);
+    if (editor) editors.push(new WeakRef(editor));
+  }
+  setFlagsFromString("--expose-gc");
+  await pass(10_000);
+  runInNewContext("gc")();
+  const alive = editors.filter((editor) => editor.deref());
+  expect(alive.length).toBeLessThan(14);
+  // Those still hold up whoever quits.
+  alive[0]?.deref()?.edits.createPlate();
+  await pass();
+  expect(vi.mocked(window.quarn.unsaved).mock.calls).toEqual([["edits"], [""]]);
 });

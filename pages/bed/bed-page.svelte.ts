@@ -8,7 +8,7 @@ import { router } from "../data/router.svelte";
 import { UnderWay } from "../data/under-way";
 import { undoable } from "../data/undo";
 import type { Editor } from "../editor/editor";
-import { editorFor } from "../editor/editors";
+import { editorFor, keepShown } from "../editor/editors";
 import { check, type Problems } from "../editor/engine-calls/check";
 import type { Mode } from "../editor/scene/records";
 import { barFor } from "../editor/slicing/slice-progress";
@@ -130,6 +130,7 @@ export class BedPage {
       this.speaksFor = "parts";
     });
     $effect(() => (route.active ? watchClock() : undefined));
+    $effect(() => this.editor && keepShown(this.editor));
     $effect(() => this.editor?.queueView.followQueue());
     $effect(() => {
       void this.editor?.queueView.hidden;

@@ -15,7 +15,7 @@ import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { detached } from "../server/slot.svelte";
 import { FakeBeds } from "./document/fake-beds";
-import { editorFor } from "./editors";
+import { editorFor, keepShown } from "./editors";
 import { markOnFace, placeTexts } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
 
@@ -576,6 +576,13 @@ test("everyone who asks for a bed gets the same document while it is kept", asyn
   for (const id of ["A", "B"]) await editor.edits.deletePlate(id);
   await editor.document.allSaved();
   expect(editorFor("A")).toBe(editor);
-  for (let i = 0; i < 12; i++) editorFor(`other ${i}`);
+  const openOthers = () => {
+    for (let i = 0; i < 12; i++) editorFor(`other ${i}`);
+  };
+  const leave = keepShown(editor);
+  openOthers();
+  expect(editorFor("A")).toBe(editor);
+  leave();
+  openOthers();
   expect(editorFor("A")).not.toBe(editor);
 });

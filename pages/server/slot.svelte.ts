@@ -176,13 +176,17 @@ function sharedSlot(key: string): Slot<unknown> {
   return slot;
 }
 
-/** Makes something that outlives the component which first asks for it. */
+/** Makes something that outlives the component which first asks for it, and goes with the last who holds it. */
 export function detached<T>(make: () => T): T {
   let made: T | undefined;
-  untrack(() =>
-    $effect.root(() => {
-      made = make();
-    }),
-  );
+  untrack(() => {
+    const leave = $effect.root(() => {
+      $effect.root(() => {
+        made = make();
+      });
+    });
+    // The inner one would be held by that component; it stays without the outer one, and by itself.
+    leave();
+  });
   return made as T;
 }

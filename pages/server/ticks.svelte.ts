@@ -1,4 +1,4 @@
-import { untrack } from "svelte";
+import { detached } from "./slot.svelte";
 
 class Count {
   value = $state(0);
@@ -19,8 +19,9 @@ export class Ticks {
   #count(id: string): Count {
     const found = this.#counts.get(id);
     if (found) return found;
-    // Made apart from whoever asks first, who would not follow a count of its own making.
-    untrack(() => $effect.root(() => void this.#counts.set(id, new Count())));
-    return this.#count(id);
+    // Who asks first would not follow a count of its own making.
+    const count = detached(() => new Count());
+    this.#counts.set(id, count);
+    return count;
   }
 }
