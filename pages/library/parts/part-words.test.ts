@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { EntrySchema, RegistryState, RevisionSchema } from "../../../protocol";
-import { partFacts, revisionLine } from "./part-words";
+import { EntrySchema, JobSchema, RegistryState, RevisionSchema } from "../../../protocol";
+import { partFacts, printedOn, revisionLine } from "./part-words";
 
 const NOW = new Date(2026, 4, 20, 12).getTime();
 const at = (daysAgo: number) => BigInt(NOW - daysAgo * 86_400_000);
@@ -15,6 +15,15 @@ test("a revision in one line", () => {
   expect(revisionLine(revision({ createdAt: at(9), modifiedAt: at(1), onshape }), NOW)).toBe(
     "May 19, 12:00 pm (yesterday) · main branch at 01234567 · microversion 0123456789abcdef01234567 · 0 bytes",
   );
+});
+
+test("a bed is told as printed only by what has begun on a printer", () => {
+  const print = (startedAt: bigint, endedAt: bigint, bedId = "hooks") =>
+    create(JobSchema, { bedId, startedAt, endedAt });
+  const never = [print(0n, 0n), print(0n, at(1)), print(at(1), at(1)), print(at(2), at(1), "pots")];
+  expect(printedOn("hooks", never)).toBe("not printed");
+  const earlier = [print(at(4), at(3)), print(at(6), at(5))];
+  expect(printedOn("hooks", [...never, ...earlier])).toMatch(/^printed May 17\b/);
 });
 
 test("what is known of a part", () => {

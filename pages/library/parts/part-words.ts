@@ -1,4 +1,4 @@
-import { type Entry, RegistryState, type Revision } from "../../../protocol";
+import { type Entry, type Job, RegistryState, type Revision } from "../../../protocol";
 import { dateTime, dims, plural, size, whole } from "../../data/formats";
 import { onshapeVersion } from "../../data/onshape-links";
 import { newerWords } from "../../prints/badges";
@@ -16,6 +16,15 @@ export function revisionLine(revision: Revision, now: number): string {
   ]
     .filter(Boolean)
     .join(" · ");
+}
+
+/** When the last print of a bed was over, as the part's own record tells of its last. */
+export function printedOn(bed: string, prints: readonly Job[] = []): string {
+  const times = prints
+    // One that was stopped on its way to the printer ends as it begins.
+    .filter(({ bedId, startedAt, endedAt }) => bedId === bed && startedAt && startedAt !== endedAt)
+    .map(({ startedAt, endedAt }) => Number(endedAt || startedAt));
+  return times.length > 0 ? `printed ${dateTime(Math.max(...times))}` : "not printed";
 }
 
 /** Something known of a part: its words, or the badge that says it. */
