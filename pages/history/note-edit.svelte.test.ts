@@ -42,6 +42,27 @@ test("what is typed while a note is being saved is still to be saved, and no rea
   expect([edit.text, edit.changed]).toEqual(["said elsewhere", false]);
 });
 
+test("what somebody else saves is told before it is replaced, one's own words are not", async () => {
+  hear("old");
+  const edit = open("e");
+  hear("read while nothing is typed");
+  edit.text = "half";
+  expect(edit.theirs).toBeUndefined();
+  hear("theirs");
+  expect([edit.text, edit.theirs]).toEqual(["half", "theirs"]);
+  leave();
+  const again = open("e");
+  expect([again.text, again.theirs]).toEqual(["half", "theirs"]);
+  let taken = () => {};
+  const saving = again.save(() => new Promise<void>((done) => (taken = done)));
+  again.text = "half of it";
+  hear("half");
+  expect(again.theirs).toBeUndefined();
+  taken();
+  await saving;
+  expect([again.changed, again.theirs]).toEqual([true, undefined]);
+});
+
 test("a refused note stays to be saved, also when its page is left and opened again", async () => {
   hear("old");
   const edit = open("b");
