@@ -423,6 +423,18 @@ interface Follower {
   touched: Touched;
 }
 
+/** Somebody who asks for changes, and is refused those that cannot be written down. */
+class Call {
+  hasChanged = false;
+  isOver = false;
+  /** What it asked for happens in any case. */
+  isDone = false;
+
+  get canBeRefused(): boolean {
+    return !this.isOver && !this.isDone;
+  }
+}
+
 /**
  * All that the server remembers. What happens inside one `change` is kept whole or not at all, also
  * when the program is killed, and is written down before `change` comes back.
@@ -434,7 +446,7 @@ export class Records {
   /** By table, the records that found no room on the disk yet. */
   readonly #owed = new Map<string, Set<string>>();
   /** The call that a change belongs to, also after it has waited for something. */
-  readonly #call = new AsyncLocalStorage<{ hasChanged: boolean; isOver: boolean } | undefined>();
+  readonly #call = new AsyncLocalStorage<Call | undefined>();
   /** What was kept of tables that nobody has asked for yet. */
   readonly #found: Map<string, KeptTable>;
   // biome-ignore lint/suspicious/noExplicitAny: tables of all kinds of records
@@ -486,20 +498,40 @@ export class Records {
    * and has not changed.
    */
   async answer<R>(work: () => R | Promise<R>): Promise<R> {
-    const call = { hasChanged: false, isOver: false };
+    const call = new Call();
     try {
       const answer = await this.#call.run(call, work);
-      if (call.hasChanged) await this.kept();
+      if (call.hasChanged)
+        await this.kept().catch((error) => {
+          if (call.canBeRefused) throw error;
+        });
       return answer;
     } finally {
       call.isOver = true;
     }
   }
 
+  /**
+   * What the call under way asks for is done at once, and is no less so for want of room on the disk:
+   * then it is written down later.
+   */
+  cannotRefuse(): void {
+    const call = this.#call.getStore();
+    if (call) call.isDone = true;
+  }
+
+  /** Changes what must not happen unless it is written down, though nobody asks for it. */
+  changeIfKept<R>(work: () => R): R {
+    return this.#call.run(new Call(), () => this.change(work));
+  }
+
   /** Settles once all changes are where a power cut does not reach them. */
   async kept(): Promise<void> {
     this.settle();
-    await this.#journal.synced();
+    await this.#journal.synced().catch(() => {
+      // A disk that failed to write something may have lost it, whatever it says of later writes.
+      if (!this.#journal.isSafe) this.tidy();
+    });
   }
 
   get isEmpty(): boolean {
@@ -545,7 +577,7 @@ export class Records {
     for (const [table, { rows }] of old)
       for (const [id, row] of rows) table.heard(table.get(id), row?.record);
     this.#done();
-    for (const deed of setOff) deed();
+    for (const deed of setOff) this.#call.run(undefined, deed);
     return result;
   }
 
@@ -590,16 +622,22 @@ export class Records {
 
   /** Writes only what still holds. */
   tidy(): void {
-    this.#journal.rewrite(this.everything());
+    try {
+      this.#journal.rewrite(this.everything());
+    } catch (error) {
+      throw unkept(error);
+    }
     this.#owed.clear();
   }
 
   close(): void {
     this.#isClosed = true;
     try {
+      // There may be room by now.
+      this.settle();
       if (this.#journal.isLong) this.tidy();
     } catch (error) {
-      console.error(`the records could not be written anew: ${error}`);
+      console.error(`at the end not all could be written down: ${sentenceOf(error)}`);
     }
     this.#journal.close();
   }
@@ -625,12 +663,11 @@ export class Records {
     for (const [table, { rows }] of old) if (rows.size) touched.set(table.name, [...rows.keys()]);
     if (!touched.size) return;
     const call = this.#call.getStore();
-    const isAsked = call !== undefined && !call.isOver;
     if (call) call.hasChanged = true;
     try {
       this.#append(touched);
     } catch (error) {
-      if (isAsked || this.#isClosed) throw error;
+      if (call?.canBeRefused || this.#isClosed) throw error;
       if (!this.isOwing) console.error(`what happens is written down later: ${sentenceOf(error)}`);
       for (const [name, ids] of touched)
         this.#owed.set(name, new Set([...(this.#owed.get(name) ?? []), ...ids]));
@@ -655,7 +692,7 @@ export class Records {
     try {
       this.tidy();
     } catch (error) {
-      console.error(`the records could not be written anew: ${error}`);
+      console.error(`the records could not be written anew: ${sentenceOf(error)}`);
     }
   }
 }

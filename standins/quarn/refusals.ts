@@ -19,15 +19,21 @@ export function found<T>(thing: T | undefined, what: string): T {
 /** Why something failed, in the words for people. */
 export const sentenceOf = (error: unknown): string => ConnectError.from(error).rawMessage;
 
+const FULL = "The disk that quarn writes to is full";
+const UNWRITABLE = "quarn cannot write to the disk where it keeps its data";
+
 /** Why something could not be written to the disk, in words for whoever asked for it. */
 export function unkept(error: unknown): Error {
   const { code = "" } = error as NodeJS.ErrnoException;
   if (/^(ENOSPC|EDQUOT)$/.test(code))
-    return refusal(
-      "The disk that quarn writes to is full. Make room on it, then try again.",
-      Code.ResourceExhausted,
-    );
-  if (/^(EROFS|EACCES|EPERM|EIO)$/.test(code))
-    return refusal("quarn cannot write to the disk where it keeps its data", Code.Internal);
+    return refusal(`${FULL}. Make room on it, then try again.`, Code.ResourceExhausted);
+  if (/^(EROFS|EACCES|EPERM|EIO)$/.test(code)) return refusal(UNWRITABLE, Code.Internal);
   return error as Error;
+}
+
+/** What keeps things off the disk, for whoever waits for it; empty when the error is another. */
+export function diskProblem(error: unknown): string {
+  const { code } = ConnectError.from(error);
+  if (code === Code.ResourceExhausted) return FULL;
+  return code === Code.Internal ? UNWRITABLE : "";
 }

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, onTestFinished, vi } from "vitest";
 import { routes } from "./calls";
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
+import { Journal } from "./keeping/journal";
 import { Quarn } from "./quarn";
 import { isSown, sow } from "./seeds";
 
@@ -18,14 +19,16 @@ export function testFolder(): string {
   return folder;
 }
 
-/** Gives each test of a file a clock that only the test moves on. */
+/** Gives each test of a file a clock that only the test moves on, and a disk that takes no time. */
 export function fakeClock(): void {
   beforeEach(() => {
+    vi.spyOn(Journal.prototype, "synced").mockResolvedValue();
     vi.useFakeTimers({
       toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
     });
   });
   afterEach(() => {
+    vi.restoreAllMocks();
     vi.useRealTimers();
   });
 }

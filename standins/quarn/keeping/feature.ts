@@ -1,6 +1,7 @@
 import type { Feature } from "../feature";
 import { notify } from "../notices/notifications";
 import type { Quarn } from "../quarn";
+import { diskProblem, sentenceOf } from "../refusals";
 import { filesIn } from "../settings/file-folders";
 import { damagedFilesOf } from "./damaged-files";
 import type { Damage } from "./journal";
@@ -9,22 +10,23 @@ import { spareFilesOf } from "./spare-files";
 const AGAIN_MS = 5000;
 const PUT_BACK_MS = 10 * 60_000;
 
-const FULL = "disk-full";
+const UNKEPT = "disk-full";
 
-/** Tries to write down what found no room, and has the person know for as long as there is none. */
+/** Tries to write down what could not be, and has the person know for as long as it cannot. */
 function settle(quarn: Quarn): void {
   const { notifications, records } = quarn;
-  const notice = notifications.get(FULL);
+  const notice = notifications.get(UNKEPT);
   try {
     records.settle();
     if (notice?.state === "open")
       notifications.put({ ...notice, state: "over", closedAt: BigInt(quarn.clock.now()) });
-  } catch {
-    if (notice?.state === "open") return;
+  } catch (error) {
+    const problem = diskProblem(error) || sentenceOf(error);
+    if (notice?.state === "open" && notice.title === problem) return;
     notify(quarn, {
-      id: FULL,
-      title: "There is no room for quarn's data",
-      body: "Prints go on, but nothing can be changed until there is room on the disk again.",
+      id: UNKEPT,
+      title: problem,
+      body: "Prints go on, but none starts and nothing can be changed until quarn can write there again.",
       urgent: true,
     });
   }

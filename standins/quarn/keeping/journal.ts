@@ -139,6 +139,11 @@ export class Journal {
     this.#appended++;
   }
 
+  /** Whether all that was appended is on the disk. */
+  get isSafe(): boolean {
+    return this.#safe >= this.#appended;
+  }
+
   /** Settles once all that was appended is on the disk. Those who ask at the same time share a write. */
   async synced(): Promise<void> {
     const asked = this.#appended;

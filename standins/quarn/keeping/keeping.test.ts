@@ -1,37 +1,47 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { create } from "@bufbuild/protobuf";
 import { Code } from "@connectrpc/connect";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import {
+  BedSchema,
   BedService,
+  JobState,
   LibraryService,
   NotificationService,
   PairService,
+  PrintAction,
+  type Printer,
   PrinterService,
+  PrinterStatus,
   SettingsService,
+  SliceState,
 } from "../../../protocol";
 import { host } from "../host";
 import { printerOf } from "../printers/adding";
 import { SHOP } from "../printers/seed";
+import type { Quarn } from "../quarn";
+import { enqueue } from "../queue/queue";
 import { testFolder, testQuarn } from "../test-quarn";
 import { holdFolder } from "./folder-lock";
 
 afterEach(() => {
-  disk.isFull = false;
+  disk.problem = "";
 });
 
-const disk = vi.hoisted(() => ({ isFull: false, syncs: [] as (() => void)[] }));
+/** What befalls whoever writes to it, as "ENOSPC", and the writes that it still has to do. */
+const disk = vi.hoisted(() => ({ problem: "", syncs: [] as ((error?: Error) => void)[] }));
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof import("node:fs")>();
   return {
     ...real,
     writeSync: (...args: Parameters<typeof real.writeSync>) => {
-      if (disk.isFull) throw Object.assign(new Error("no space left"), { code: "ENOSPC" });
+      if (disk.problem) throw Object.assign(new Error("not written"), { code: disk.problem });
       return real.writeSync(...args);
     },
-    fdatasync: (_file: number, done: (error: null) => void) =>
-      void disk.syncs.push(() => done(null)),
+    fdatasync: (_file: number, done: (error: Error | null) => void) =>
+      void disk.syncs.push((error) => done(error ?? null)),
   };
 });
 
@@ -39,6 +49,12 @@ vi.mock("node:fs", async (original) => {
 function writeAlways() {
   const timer = setInterval(() => disk.syncs.splice(0).map((done) => done()), 1);
   onTestFinished(() => clearInterval(timer));
+}
+
+function addRowan(quarn: Quarn): string {
+  const rowan = SHOP.find(({ name }) => name === "Rowan") as (typeof SHOP)[number];
+  const machine = quarn.machines.put({ ...rowan, knownCode: rowan.accessCode });
+  return quarn.printers.put(printerOf(quarn, machine)).id;
 }
 
 test("with a full disk nothing is changed that cannot be kept, and prints go on", async () => {
@@ -52,7 +68,7 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   await settings.setRegistry({ url: "https://registry.example", key: "mine" });
   const pairs = client(PairService);
   const { code } = await pairs.makeCode({});
-  disk.isFull = true;
+  disk.problem = "ENOSPC";
   await expect(beds.createBed({})).rejects.toMatchObject({
     code: Code.ResourceExhausted,
     rawMessage: expect.stringContaining("is full"),
@@ -69,7 +85,7 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
   // What takes its time and changes nothing is answered all the same.
   await client(LibraryService).checkPartUpdates({});
 
-  disk.isFull = false;
+  disk.problem = "";
   expect(await pairs.join({ code })).toMatchObject({ token: expect.any(String) });
   await beds.createBed({});
   close();
@@ -81,18 +97,57 @@ test("with a full disk nothing is changed that cannot be kept, and prints go on"
 test("what a full disk refused is done as if it had never been tried", async () => {
   writeAlways();
   const { quarn, client } = await testQuarn();
-  const machine = SHOP.find(({ name }) => name === "Rowan") as (typeof SHOP)[number];
-  quarn.printers.put(printerOf(quarn, quarn.machines.put(machine)));
+  const printerId = addRowan(quarn);
   const printers = client(PrinterService);
   const { bed } = await client(BedService).createBed({});
   const { kinds } = await printers.listChangerKinds({});
   const kindId = kinds.find(({ name }) => name === "Plate stack")?.id;
-  const set = () => printers.setPlateChanger({ printerId: machine.id, kindId });
-  disk.isFull = true;
+  const set = () => printers.setPlateChanger({ printerId, kindId });
+  disk.problem = "ENOSPC";
   await expect(set()).rejects.toMatchObject({ code: Code.ResourceExhausted });
-  disk.isFull = false;
+  disk.problem = "";
   await set();
   expect(quarn.beds.get(bed?.id ?? "")?.plate?.keepOut).toHaveLength(1);
+});
+
+test("a print starts once its start is on the disk, and can be stopped whatever the disk does", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "Date", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { quarn, client, folder, close } = await testQuarn();
+  const printerId = addRowan(quarn);
+  const summary = { model: "A1", material: "PLA", estimateSeconds: 3600 };
+  const sliced = { sliceState: SliceState.READY, summary, variants: [{ model: "A1", summary }] };
+  const items = [{ id: "hook", name: "Hook", mesh: { x: 20, y: 20, z: 30 } }];
+  quarn.beds.put(create(BedSchema, { id: "hooks", target: { any: true }, items, ...sliced }));
+  enqueue(quarn, { bedIds: ["hooks"], count: 1, later: false, front: false });
+  const job = () => quarn.jobs.list()[0];
+  const notices = () => quarn.notifications.list().map(({ title, state }) => `${state}: ${title}`);
+  for (const [problem, told] of [
+    ["ENOSPC", "The disk that quarn writes to is full"],
+    ["EROFS", "quarn cannot write to the disk where it keeps its data"],
+  ] as const) {
+    disk.problem = problem;
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(job()).toMatchObject({ state: JobState.QUEUED, waiting: told });
+    expect(notices()).toEqual([`open: ${told}`]);
+  }
+
+  disk.problem = "";
+  await vi.advanceTimersByTimeAsync(60_000);
+  const { status, plateClear } = quarn.printers.get(printerId) as Printer;
+  expect([job()?.state, status, plateClear]).toEqual([JobState.STARTING, PrinterStatus.IDLE, true]);
+  for (const written of disk.syncs.splice(0)) written();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(quarn.printers.get(printerId)?.status).toBe(PrinterStatus.PREPARING);
+
+  disk.problem = "ENOSPC";
+  await client(PrinterService).controlPrint({ printerId, action: PrintAction.STOP });
+  expect(job()?.state).toBe(JobState.CANCELED);
+  // There is room again just before the end.
+  disk.problem = "";
+  close();
+  const again = await testQuarn({ folder });
+  expect(again.quarn.jobs.list()[0]?.state).toBe(JobState.CANCELED);
 });
 
 test("what a call sets off is kept later, also while the call goes on", async () => {
@@ -102,14 +157,14 @@ test("what a call sets off is kept later, also while the call goes on", async ()
   let setOff: Promise<void> | undefined;
   quarn.records.follow(() => {
     setOff ??= Promise.resolve().then(() => {
-      disk.isFull = true;
+      disk.problem = "ENOSPC";
       later.value = 1;
     });
   });
   await quarn.records.answer(async () => {
     asked.value = 1;
     await setOff;
-    disk.isFull = false;
+    disk.problem = "";
   });
   close();
   const again = await testQuarn({ folder });
@@ -117,7 +172,8 @@ test("what a call sets off is kept later, also while the call goes on", async ()
 });
 
 test("a change is answered once it is on the disk, together with others of that moment", async () => {
-  const { client } = await testQuarn();
+  const { client, folder } = await testQuarn();
+  const path = join(folder, "records");
   const beds = client(BedService);
   disk.syncs.length = 0;
   let answered = 0;
@@ -131,6 +187,14 @@ test("a change is answered once it is on the disk, together with others of that 
   await vi.waitFor(() => expect(disk.syncs.length + answered).toBeGreaterThan(0));
   disk.syncs.pop()?.();
   await Promise.all(calls);
+
+  // What the disk lost is written once more.
+  const made = beds.createBed({});
+  await vi.waitFor(() => expect(disk.syncs).toHaveLength(1));
+  const before = statSync(path).ino;
+  disk.syncs.pop()?.(new Error("EIO"));
+  await made;
+  expect(statSync(path).ino).not.toBe(before);
 });
 
 test("one quarn holds its folder, and starts whatever its small files say", async () => {

@@ -9,6 +9,7 @@ import {
   type Printer,
   PrinterStatus,
 } from "../../../protocol";
+import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
 import { faultsOf, report } from "./faults";
@@ -149,10 +150,28 @@ export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "a
   });
 }
 
+const KEEP_AGAIN_MS = 1000;
+
+/** The jobs whose starts are not on the disk yet. */
+const heldOf = once(() => new Set<string>());
+
+/** The printer gets nothing of a print before its start is on the disk, however slow that is. */
+export async function holdUntilKept(quarn: Quarn, jobId: string): Promise<void> {
+  const held = heldOf(quarn);
+  held.add(jobId);
+  const isKept = () =>
+    quarn.records.kept().then(
+      () => true,
+      () => quarn.isClosed,
+    );
+  while (!(await isKept())) await new Promise((go) => setTimeout(go, KEEP_AGAIN_MS));
+  held.delete(jobId);
+}
+
 /** Brings a printer and its print up to now. */
 export function follow(quarn: Quarn, machine: Machine): void {
   const printer = quarn.printers.get(machine.id);
-  if (!printer || !machine.on) return;
+  if (!printer || !machine.on || heldOf(quarn).has(machine.run?.jobId ?? "")) return;
   const now = quarn.clock.now();
   const toldAt = Number(printer.updatedAt);
   // Where the clock was set back, nobody knows how long ago that was.
@@ -290,7 +309,10 @@ function jobAfter(job: Job, { current, plateMark: mark }: Printer): Job {
   return { ...job, startedAt, percent, layer, totalLayers, plateMark: mark };
 }
 
-/** The printer, when it takes commands now; otherwise a refusal that says why not. */
+/**
+ * The printer, when it takes commands now; otherwise a refusal that says why not. What it is told to do
+ * it does, whether or not that can be written down: a full disk keeps nobody from stopping a print.
+ */
 export function commanded(quarn: Quarn, id: string): { printer: Printer; machine: Machine } {
   const printer = found(quarn.printers.get(id), "the printer");
   const machine = found(quarn.machines.get(id), "the printer");
@@ -299,6 +321,7 @@ export function commanded(quarn: Quarn, id: string): { printer: Printer; machine
     throw refusal(`${printer.name} turns away quarn’s access code: type the new one on its page`);
   if (!printer.controlAllowed)
     throw refusal(`${printer.name} does not take commands from quarn yet`);
+  quarn.records.cannotRefuse();
   return { printer, machine };
 }
 

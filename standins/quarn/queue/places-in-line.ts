@@ -27,6 +27,9 @@ export function whyNoTaker(quarn: Quarn, bed: Bed): string {
   return drive ? `${drive} is not connected` : whyNone(chosenFor(quarn, bed), bed);
 }
 
+/** What keeps the next print from starting where a printer is ready for it; empty while nothing does. */
+export const whyNoStart = (quarn: Quarn) => quarn.note("why no print starts", "");
+
 type Standing = Pick<Job, "lines" | "waiting" | "waitingOnCodes">;
 
 function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standing {
@@ -46,7 +49,8 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const full = isNext ? [] : idle.filter(({ plateClear }) => !plateClear);
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
-  return { lines, waitingOnCodes, waiting: able.length ? plates : whyNoTaker(quarn, bed) };
+  const held = isNext ? whyNoStart(quarn).value : plates;
+  return { lines, waitingOnCodes, waiting: able.length ? held : whyNoTaker(quarn, bed) };
 }
 
 const NOWHERE: Standing = { lines: [], waiting: "", waitingOnCodes: [] };

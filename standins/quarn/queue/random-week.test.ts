@@ -1,6 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import { Code, ConnectError } from "@connectrpc/connect";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { JobState, PrintAction, PrinterService, QueueService } from "../../../protocol";
 import { setsOf } from "../beds/sets";
 import { libraryOf } from "../library/library";
@@ -9,7 +9,7 @@ import { polygon, raised } from "../mesh/shapes";
 import { printers as feature } from "../printers/feature";
 import type { Machine } from "../printers/machines";
 import { SHOP } from "../printers/seed";
-import { testQuarn } from "../test-quarn";
+import { fakeClock, testQuarn } from "../test-quarn";
 import { isOver } from "./queue";
 import { dice } from "./seed";
 
@@ -20,6 +20,8 @@ vi.mock(import("../printers/camera"), async (original) => ({
   growing: async () => [],
 }));
 
+fakeClock();
+
 /** Another number is another week. */
 const SEED = 4;
 const SPEED = 1800;
@@ -29,10 +31,6 @@ const TICKS = (7 * 24 * 3_600_000) / SPEED / TICK;
 const RED = { color: "#C12E1F", colorCode: "10200" };
 
 test("whatever befalls a shop, each print is made once, on a clear plate, and none waits for ever", async () => {
-  vi.useFakeTimers({
-    toFake: ["setTimeout", "setInterval", "clearTimeout", "clearInterval", "Date", "performance"],
-  });
-  onTestFinished(() => void vi.useRealTimers());
   const roll = dice(SEED);
   const one = <T>(list: readonly T[]) => list[Math.floor(roll() * list.length)] as T;
   const wrong = new Set<string>();

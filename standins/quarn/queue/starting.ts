@@ -1,12 +1,13 @@
 import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../../protocol";
 import { turnedBox } from "../beds/turned-box";
 import { changerOf } from "../printers/changers";
-import { begin } from "../printers/prints";
+import { begin, holdUntilKept } from "../printers/prints";
 import type { Quarn } from "../quarn";
+import { diskProblem } from "../refusals";
 import { fillingOf } from "../slicer/presets";
 import { isSliced, summaryFor } from "./can-print";
 import { queued } from "./order";
-import { chosenFor, takers } from "./places-in-line";
+import { chosenFor, takers, whyNoStart } from "./places-in-line";
 import { filesOf } from "./prints-kept";
 import { inItsFilaments, traysInUse } from "./used-trays";
 
@@ -41,9 +42,13 @@ function send(quarn: Quarn, job: Job, printer: Printer, changer: string): void {
   begin(quarn, machine, { jobId: job.id, name, material, seconds, layers, changer });
 }
 
-/** Starts every ready print that a free printer can take, in the queue's order. */
+/**
+ * Starts every ready print that a free printer can take, in the queue's order. One that could not be
+ * written down would start again after the program's next start, on the plate that it left full.
+ */
 export function startReady(quarn: Quarn): void {
   const kept = new Set<string>();
+  let problem = "";
   for (const job of queued(quarn).ready) {
     const bed = quarn.beds.get(job.bedId);
     if (!bed) continue;
@@ -52,11 +57,20 @@ export function startReady(quarn: Quarn): void {
     if (free && !isSliced(bed)) kept.add(free.id);
     const slice = free && isSliced(bed) && summaryFor(bed, free.model);
     if (!slice) continue;
-    quarn.change(() => {
-      const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));
-      send(quarn, print, free, changerOf(free));
-    });
+    try {
+      quarn.records.changeIfKept(() => {
+        const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));
+        send(quarn, print, free, changerOf(free));
+      });
+    } catch (error) {
+      problem = diskProblem(error);
+      if (!problem) throw error;
+      break;
+    }
+    void holdUntilKept(quarn, job.id);
   }
+  const told = whyNoStart(quarn);
+  if (told.value !== problem) told.value = problem;
 }
 
 /** How long somebody takes to start a print in Bambu Connect, and how long quarn waits for it. */
