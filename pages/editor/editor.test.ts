@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   BedState,
   FolderService,
+  HistoryService,
   type Job,
   JobSchema,
   JobState,
@@ -31,10 +32,13 @@ afterEach(() => {
 });
 
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const lost = () => new ConnectError("Gone", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
 
 /** Has every print of the queue wait, unless a test says otherwise. */
 class FakeQueue {
   jobs: Job[] = [];
+  /** Those that printers have taken. */
+  begun: Job[] = [];
   asked: string[] = [];
   /** Why nothing more is queued. */
   refusal = "";
@@ -65,6 +69,15 @@ class FakeQueue {
     const others = this.jobs.filter(({ id }) => id !== job.id);
     const at = others.findIndex(({ id, later }) => (before ? id === before : later && !job.later));
     this.jobs = others.toSpliced(at < 0 ? others.length : at, 0, job);
+  }
+
+  /** A printer takes the first that waits of a bed. */
+  begin(bedId: string, server: FakeBeds): void {
+    const job = this.jobs.find((one) => one.bedId === bedId);
+    if (!job) return;
+    this.jobs = this.jobs.filter((one) => one !== job);
+    this.begun.push({ ...job, state: JobState.PRINTING });
+    server.kept = (bed) => (bed.id === bedId ? { ...bed, state: BedState.PRINTING } : bed);
   }
 
   /** The server takes the prints of a bed that is deleted with it. */
@@ -109,7 +122,15 @@ class FakeQueue {
         return {};
       },
     });
-    router.service(FolderService, {});
+    router.service(HistoryService, {
+      getJob: async ({ id }) => {
+        await this.answers("getJob");
+        const job = [...this.jobs, ...this.begun].find((one) => one.id === id);
+        if (!job) throw new ConnectError("The print was not found", Code.NotFound);
+        return { job };
+      },
+    });
+    router.service(FolderService, { listFolders: () => ({}) });
   };
 }
 
@@ -413,13 +434,12 @@ test("prints come back in their places while answers are late or lost", async ()
   await undo();
   expect(queue.order).toBe("A B C (B)");
 
-  const lost = new ConnectError("Gone", Code.Unavailable, { "X-Quarn-Frayed": "quarn" });
   // The server has queued it, and that was not heard.
   await deletePlate("B");
   queue.answers = async (call) => {
     if (call !== "enqueue") return;
     queue.answers = async () => {};
-    throw lost;
+    throw lost();
   };
   await undo();
   expect(queue.order).toBe("A B C (B)");
@@ -429,7 +449,7 @@ test("prints come back in their places while answers are late or lost", async ()
   let isMoved = false;
   queue.answers = async (call) => {
     isMoved ||= call === "moveJob";
-    if (isMoved && call === "listQueue") throw lost;
+    if (isMoved && call === "listQueue") throw lost();
   };
   await document.undo();
   await pass();
@@ -486,6 +506,78 @@ test.each([
   await document.undo();
   await document.allSaved();
   expect(queue.order).toBe("A A B");
+});
+
+test.each([
+  ["has taken before its plate was emptied", false],
+  ["takes while its bed is being deleted", true],
+])("undo queues no print again that a printer %s", async (_, isDeleted) => {
+  const queue = new FakeQueue("A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  server.before = () => wait(100);
+  if (isDeleted) {
+    server.refuses = ({ sets }) =>
+      sets[0]?.beds.length === 1 && queue.begun.length > 0 ? "A is printing" : undefined;
+    await editor.edits.deletePlate("A");
+  } else {
+    editor.queueView.arranging = true;
+    await editor.edits.remove(["a"]);
+  }
+  await pass(50);
+  queue.begin("A", server);
+  if (!isDeleted) await pass(1000);
+  await document.undo();
+  await pass(1000);
+  expect([written(document.plates), queue.order]).toEqual(["A:a0 B:b0", "B"]);
+});
+
+test("undo brings back each print that was taken, also where quarn was not heard then", async () => {
+  const queue = new FakeQueue("A", "A", "A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  let isHeard = false;
+  queue.answers = async (call) => {
+    if (call !== "cancelJob" || isHeard) return;
+    isHeard = true;
+    throw lost();
+  };
+  await editor.edits.remove(["a"]);
+  await pass();
+  expect(queue.order).toBe("A B");
+  await document.undo();
+  await pass();
+  expect([queue.order, document.refused]).toEqual(["A A A B", ""]);
+  // One whose cancelling was not heard is taken off in the end.
+  isHeard = false;
+  await document.redo();
+  await pass(10_000);
+  expect([queue.order, document.refused]).toEqual(["B", ""]);
+  await document.undo();
+  await pass();
+
+  // Going back to an earlier version takes them as well, and the queue may tell so first.
+  editor.queueView.arranging = false;
+  server.change("set", plates("B:b0"));
+  server.change("set", plates("A:a0 B:b0"));
+  await document.load();
+  await document.readVersions();
+  server.beforeRestore = async () => {
+    await queue.drop("A");
+    await wait(600);
+  };
+  const gone = document.goBack(document.current - 1);
+  await pass(1000);
+  await gone;
+  expect([written(document.plates), queue.order]).toEqual(["B:b0", "B"]);
+  await document.undo();
+  queue.answers = async (call) => (call === "enqueue" ? wait(100) : undefined);
+  await pass(50);
+  // Until then nobody should quit.
+  expect([queue.order, document.settled, editor.unsaved]).toEqual(["B A", true, "edits"]);
+  await pass(1000);
+  expect([queue.order, editor.unsaved]).toEqual(["A A A B", ""]);
 });
 
 test.each([

@@ -37,8 +37,8 @@ export class Editor {
         if (did) this.queueView.keepNew(did);
         this.selection.forget();
       },
-      stepped: (step, did) => this.queueView.stepped(step, did),
-      bringsBack: () => this.queueView.bringBackDeleted(),
+      stepped: (step, did, queue) => this.queueView.stepped(step, did, queue),
+      broughtBack: (did) => this.queueView.bringBackDeleted(did),
       saved: async (redone) => {
         if (redone || this.layouts.hasGrown) await this.layouts.placeMisplaced();
         await this.queueView.settleQueue();
@@ -54,7 +54,7 @@ export class Editor {
 
   /** What the server does not have yet. */
   get unsaved(): UnsavedWork {
-    if (this.document.unsaved) return "edits";
+    if (this.document.unsaved || this.queueView.givesBack) return "edits";
     return this.incoming.coming.length > 0 ? "parts" : "";
   }
 }

@@ -1,15 +1,15 @@
-import type { Bed, BedItem, BedVersion } from "../../../protocol";
+import type { Bed, BedItem, BedVersion, Job } from "../../../protocol";
 import { message } from "../../data/formats";
 import { keep } from "../../server/compare";
 import { inOrder } from "../../server/in-order";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import { shown } from "../log-times";
-import type { Change } from "./change";
+import { type Change, undoing } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
-import { isConflict } from "./failure-kinds";
+import { isConflict, isRefusal } from "./failure-kinds";
 import { Reading } from "./reading.svelte";
-import { Saving } from "./saving.svelte";
+import { RETRY_MS, Saving } from "./saving.svelte";
 import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
 import { Versions } from "./versions.svelte";
 
@@ -17,10 +17,10 @@ import { Versions } from "./versions.svelte";
 interface Follows {
   /** Others are shown, if by an edit here, with what that did. */
   changed(did?: Change): void;
-  /** That was done by a step, or by taking it back or doing it again. */
-  stepped(step: Step, did: Change): void;
-  /** Undo is about to bring back what others have deleted. */
-  bringsBack(): void;
+  /** That was done by a step, or by taking it back or doing it again. `queue` is as it was before. */
+  stepped(step: Step, did: Change, queue: readonly Job[]): void;
+  /** Undo went back to an earlier version, with what others have deleted since. */
+  broughtBack(did: Change): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
   /** The server has what is shown; `redone` when some of it was done again on what others changed. */
@@ -45,6 +45,7 @@ export class BedDocument {
   readonly #versions: Versions;
   readonly #steps = new UndoSteps();
   readonly #follows: Follows;
+  #retry: ReturnType<typeof setTimeout> | undefined;
 
   /** Others have deleted all plates: what was done here before says little of what they were. */
   readonly #isTaken = $derived.by(() => this.#plates.gone && !this.#steps.tookAll);
@@ -147,16 +148,17 @@ export class BedDocument {
         step.did = did;
       };
       edit.refused = () => {
+        this.#follows.stepped(step, undoing(edit.did), live.queue);
         this.#steps.drop(step);
         return "";
       };
     });
   }
 
-  #step(did: Change): Step {
+  #step(did: Change, queue = live.queue): Step {
     const step = { did, lost: [] };
     this.#steps.add(step);
-    this.#follows.stepped(step, did);
+    this.#follows.stepped(step, did, queue);
     return step;
   }
 
@@ -201,9 +203,11 @@ export class BedDocument {
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
       this.#edited = true;
-      this.#follows.stepped(next.step, edit.did);
-      edit.refused = () =>
-        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
+      this.#follows.stepped(next.step, edit.did, live.queue);
+      edit.refused = () => {
+        this.#follows.stepped(next.step, undoing(edit.did), live.queue);
+        return this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
+      };
       void shown(from === "past" ? "undo" : "redo", began);
       return true;
     });
@@ -221,8 +225,7 @@ export class BedDocument {
       if (!this.gone) return;
     }
     if (this.#back === 0) return;
-    this.#follows.bringsBack();
-    await this.#restore(this.#back, !isTaken).catch((failure) => {
+    await this.#restore(this.#back, true).catch((failure) => {
       // Others may have been quicker with that.
       if (!isTaken || this.gone) throw failure;
     });
@@ -286,15 +289,21 @@ export class BedDocument {
   async #sent(isThrough: boolean): Promise<void> {
     if (isThrough) {
       void this.readVersions();
-      try {
-        const { redone } = this.#plates;
-        this.#plates.redone = false;
-        await this.#follows.saved(redone);
-      } catch (failure) {
-        this.#saving.refused = message(failure);
-      }
+      await this.#followSave();
     }
     if (this.#reading.waits && this.settled) void this.load();
+  }
+
+  async #followSave(): Promise<void> {
+    clearTimeout(this.#retry);
+    try {
+      const { redone } = this.#plates;
+      this.#plates.redone = false;
+      await this.#follows.saved(redone);
+    } catch (failure) {
+      if (isRefusal(failure)) this.#saving.refused = message(failure);
+      else this.#retry = setTimeout(() => void this.#followSave(), RETRY_MS);
+    }
   }
 
   // Reading
@@ -336,13 +345,16 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#goingBack(() => this.#restore(number, true));
+    return this.#goingBack(() => this.#restore(number, false));
   }
 
-  async #restore(number: number, isStep: boolean): Promise<void> {
+  async #restore(number: number, isUndo: boolean): Promise<void> {
     const { id, setId } = this;
     await this.allDone();
     await this.#saving.byServer(async () => {
+      const isTaken = this.#isTaken;
+      // It may tell of what this takes out of it before the answer comes.
+      const { queue } = live;
       const before = this.onServer;
       // Another plate may be open by now, and this one's first save may have put it into a folder.
       const groupId = before.find((plate) => plate.id === id)?.groupId ?? setId;
@@ -357,7 +369,8 @@ export class BedDocument {
       });
       const others = before.filter((plate) => plate.groupId !== groupId);
       const did = { before, after: keep(before, [...others, ...now]) };
-      if (isStep) this.#step(did);
+      if (!isTaken) this.#step(did, queue);
+      if (isUndo) this.#follows.broughtBack(did);
       this.#follows.changed(did);
     });
     void live.refreshBeds();

@@ -6,8 +6,8 @@ import { isConflict, isElsewhere, isFault, isUnheard } from "./failure-kinds";
 
 /** So often in a row edits are done again at once on plates that others keep changing. */
 const SAVE_AGAINS = 4;
-/** When a save that did not get through is tried again. */
-const RETRY_MS = 5000;
+/** When a save, or what follows on it, is tried again where it did not get through. */
+export const RETRY_MS = 5000;
 
 interface Sending extends Batch {
   requestId: string;

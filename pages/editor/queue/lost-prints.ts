@@ -1,16 +1,18 @@
 import { Code, ConnectError } from "@connectrpc/connect";
-import { grouped } from "../../../engine/grouped";
 import { type Job, JobState } from "../../../protocol";
-import { queue as service } from "../../server/transport";
+import { history, queue as service } from "../../server/transport";
 import { isRefusal } from "../document/failure-kinds";
 
 /** A print that left the queue with its plate, or with the parts on it. */
 export interface LostPrint {
+  /** Once it was queued again, what stands for it since. */
   job: Job;
   /** What stood behind it in its part of the queue. */
   behind: readonly Job[];
-  /** With which it was asked to be queued once more: it may be by now, though not where it stood. */
+  /** With which it is asked to be queued again, until that was heard. */
   requestId?: string;
+  /** It is queued again, though not where it stood. */
+  isMisplaced?: boolean;
 }
 
 /** What waits of these plates. */
@@ -25,11 +27,9 @@ export function waitingOf(plates: readonly string[], queue: readonly Job[]): Los
 const lastFirst = (prints: readonly LostPrint[]) =>
   prints.toSorted((a, b) => a.behind.length - b.behind.length);
 
-/** The queue as it is once lost prints are back in it. */
+/** The queue as it is once prints that it does not hold are back in it. */
 export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]): Job[] {
-  // Some may be in it already, though not where they stood.
-  const back = new Set(prints.map(({ job }) => job.bedId));
-  const jobs = queue.filter(({ bedId, state }) => state !== JobState.QUEUED || !back.has(bedId));
+  const jobs = [...queue];
   for (const { job, behind } of lastFirst(prints)) {
     const next = nextOf(behind, jobs) ?? (job.later ? undefined : jobs.find(({ later }) => later));
     jobs.splice(next ? jobs.indexOf(next) : jobs.length, 0, job);
@@ -37,63 +37,101 @@ export function withPrints(queue: readonly Job[], prints: readonly LostPrint[]):
   return jobs;
 }
 
-/** What stands for a print of before: a plate's are counted from the last, for the first go first. */
-const standing = (job: Job, behind: readonly Job[], now: readonly Job[]) =>
-  now.filter(isLike(job)).at(-1 - behind.filter(isLike(job)).length);
-
-/** What stands for the first of those behind a print that is still there. */
+/**
+ * What stands for the first of those behind a print that is still there. Prints of a plate are counted
+ * from the last, for the first go first.
+ */
 const nextOf = (behind: readonly Job[], now: readonly Job[]) =>
-  behind.map((job, i) => standing(job, behind.slice(i + 1), now)).find(Boolean);
+  behind
+    .map((job, i) =>
+      now.filter(isLike(job)).at(-1 - behind.slice(i + 1).filter(isLike(job)).length),
+    )
+    .find(Boolean);
 
 /**
- * Queues lost prints once more, where they stood. With `alone`, what waits of their plates by now
- * makes room for them; else they stay away where something does. When it fails it can be asked again.
+ * Queues those of these prints again that were taken out of the queue, where they stood. With `alone`,
+ * what else waits of their plates makes room for them. When it fails it can be asked again.
  */
 export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
-  const ids = new Set(prints.map(({ job }) => job.id));
+  const there = await waiting();
+  const known = new Set(prints.map(({ job }) => job.id));
+  // What was asked for and not heard may be there under an id that nobody knows yet.
   const asked = new Set(prints.filter(({ requestId }) => requestId).map(({ job }) => job.bedId));
-  const plates = new Set(prints.map(({ job }) => job.bedId).filter((id) => !asked.has(id)));
-  const there = (await waiting()).filter(({ bedId }) => plates.has(bedId));
-  // They may be wanted back before the server knew that they were to go.
-  const stay = there.filter(({ id }) => !alone || ids.has(id)).map(({ bedId }) => bedId);
-  const lost = lastFirst(prints.filter(({ job }) => !stay.includes(job.bedId)));
-  for (const { id, bedId } of there)
-    if (!stay.includes(bedId)) await service.cancelJob({ jobId: id }).catch(unlessGone);
+  const plates = prints.map(({ job }) => job.bedId).filter((id) => alone && !asked.has(id));
+  for (const { id, bedId } of there) if (plates.includes(bedId) && !known.has(id)) await cancel(id);
+
+  const isTaken = async ({ job: { id }, requestId }: LostPrint) =>
+    requestId !== undefined || (!there.some((job) => job.id === id) && (await wasTakenOut(id)));
+  const taken = await Promise.all(prints.map(isTaken));
+  const lost = lastFirst(prints.filter((_, i) => taken[i]));
+  const refusal = await enqueue(lost);
+  const now = await waiting();
+  for (const print of lost) {
+    const { job } = print;
+    const again = now.findLast((other) => isLike(job)(other) && !known.has(other.id));
+    if (again) {
+      known.add(again.id);
+      print.job = again;
+    }
+    print.isMisplaced = again !== undefined;
+    print.requestId = undefined;
+  }
+  await moveBack(prints, now);
+  if (refusal) throw refusal;
+}
+
+/** Gives why one was refused. */
+async function enqueue(prints: readonly LostPrint[]): Promise<unknown> {
   let refusal: unknown;
-  for (const alike of grouped(lost, ({ job }) => `${job.later} ${job.bedId}`).values()) {
-    const [{ job, requestId = crypto.randomUUID() }] = alike as [LostPrint];
-    for (const print of alike) print.requestId = requestId;
-    const { bedId, later } = job;
+  for (const print of prints) {
+    const { bedId, later } = print.job;
+    print.requestId ??= crypto.randomUUID();
+    const { requestId } = print;
     try {
-      await service.enqueue({ requestId, bedIds: [bedId], later, count: alike.length });
+      await service.enqueue({ requestId, bedIds: [bedId], count: 1, later });
     } catch (failure) {
       if (!isRefusal(failure)) throw failure;
       // Its plate may have been deleted again.
       if (ConnectError.from(failure).code !== Code.NotFound) refusal ??= failure;
     }
   }
-  await moveBack(lost);
-  if (refusal) throw refusal;
+  return refusal;
 }
 
-/** Moves prints that were queued once more to where they stood. */
-async function moveBack(prints: readonly LostPrint[]): Promise<void> {
-  const now = await waiting();
-  for (const { job, behind } of prints) {
-    const print = standing(job, behind, now);
-    const next = nextOf(behind, now);
-    if (!print || !next) continue;
-    const move = { jobId: print.id, beforeJobId: next.id, later: job.later };
-    await service.moveJob(move).catch((failure) => {
-      // A printer may have taken it at once.
-      if (!isRefusal(failure)) throw failure;
-    });
+/** Moves prints that were queued again to where they stood. */
+async function moveBack(prints: readonly LostPrint[], now: readonly Job[]): Promise<void> {
+  const misplaced = prints.filter(({ isMisplaced }) => isMisplaced);
+  const ids = misplaced.map(({ job }) => job.id);
+  const others = now.filter(({ id }) => !ids.includes(id));
+  const order = withPrints(others, misplaced).reverse();
+  for (const [i, { id, later }] of order.entries()) {
+    const print = misplaced.find(({ job }) => job.id === id);
+    if (!print) continue;
+    const next = order[i - 1];
+    // Without one it stands at the end, where it was put.
+    if (next?.later === later)
+      await service.moveJob({ jobId: id, beforeJobId: next.id, later }).catch(unlessRefused);
+    print.isMisplaced = false;
   }
 }
 
-/** A plate may have been deleted again, with its prints. */
-function unlessGone(failure: unknown): void {
-  if (ConnectError.from(failure).code !== Code.NotFound) throw failure;
+/** Takes a print out of the queue, unless a printer or somebody else was quicker. */
+export const cancel = (jobId: string): Promise<unknown> =>
+  service.cancelJob({ jobId }).catch(unlessRefused);
+
+function unlessRefused(failure: unknown): void {
+  if (!isRefusal(failure)) throw failure;
+}
+
+/** Whether a print that does not wait any more was taken out of the queue: others are on a printer, or were. */
+async function wasTakenOut(id: string): Promise<boolean> {
+  try {
+    const { job } = await history.getJob({ id });
+    return job?.state === JobState.CANCELED && job.printerId === "";
+  } catch (failure) {
+    unlessRefused(failure);
+    return true;
+  }
 }
 
 const waiting = async () =>

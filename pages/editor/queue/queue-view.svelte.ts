@@ -1,4 +1,4 @@
-import { type Bed, BedState, JobState } from "../../../protocol";
+import { type Bed, BedState, type Job, JobState } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
 import { queue } from "../../server/transport";
@@ -7,11 +7,8 @@ import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
 import { isRefusal } from "../document/failure-kinds";
 import type { Step } from "../document/undo-steps.svelte";
-import { type LostPrint, queueAgain, waitingOf, withPrints } from "./lost-prints";
+import { cancel, type LostPrint, queueAgain, waitingOf, withPrints } from "./lost-prints";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
-
-/** When prints that could not be queued again are tried once more. */
-const AGAIN_MS = 5000;
 
 const idsOf = (plates: readonly Bed[]) => plates.map(({ id }) => id);
 
@@ -23,10 +20,9 @@ export class QueueView {
   fresh = $state.raw<ReadonlySet<string>>(new Set());
   readonly #document: BedDocument;
   /** Prints to queue again as soon as their plates are back. */
-  #returning: LostPrint[] = [];
+  #returning = $state.raw<LostPrint[]>([]);
   /** What waits of each plate that is there, and what did of those that others have deleted. */
   readonly #waiting = new Map<string, LostPrint[]>();
-  #again: ReturnType<typeof setTimeout> | undefined;
   #settling: Promise<unknown> = Promise.resolve();
 
   /** The beds of the queue, each at its first print. */
@@ -63,20 +59,37 @@ export class QueueView {
     $effect(() => () => this.#waiting.clear());
   }
 
-  /** Has the prints of plates that others deleted come back with them. */
-  bringBackDeleted(): void {
-    const deleted = [...this.#waiting].filter(([id]) => !this.#document.holds(id));
-    for (const [id] of deleted) this.#waiting.delete(id);
-    this.#returning.push(...deleted.flatMap(([, waited]) => waited));
+  /** Prints that undo gives back are not all in the queue yet. */
+  get givesBack(): boolean {
+    return this.#returning.length > 0;
   }
 
-  /** A step keeps the prints that it takes out of the queue, and gives back those that it has kept. */
-  stepped(step: Step, { before, after }: Change): void {
+  /** Has the prints of plates that others deleted come back with them. */
+  bringBackDeleted({ before, after }: Change): void {
+    for (const { id } of newIn(before, after)) {
+      this.#returning = [...this.#returning, ...(this.#waiting.get(id) ?? [])];
+      this.#waiting.delete(id);
+    }
+  }
+
+  /**
+   * A step keeps the prints that it takes out of the queue, and gives back those that it has kept.
+   * `queue` is as it was before.
+   */
+  stepped(step: Step, { before, after }: Change, queue: readonly Job[]): void {
     const there = new Set(idsOf(this.#printable(after)));
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
     for (const id of gone) this.#waiting.delete(id);
     const returning = [...this.#returning, ...step.lost];
-    step.lost = waitingOf(gone, withPrints(live.queue, returning));
+    // Some of them may be in the queue already, though not where they stood.
+    const back = new Set(returning.map(({ job }) => job.bedId));
+    const others = queue.filter(
+      ({ bedId, state }) => state !== JobState.QUEUED || !back.has(bedId),
+    );
+    step.lost = waitingOf(gone, withPrints(others, returning)).map((print) =>
+      // One that is just being queued again stays the same print.
+      Object.assign(returning.find(({ job }) => job === print.job) ?? print, print),
+    );
     this.#returning = returning.filter(({ job }) => !gone.includes(job.bedId));
   }
 
@@ -142,26 +155,29 @@ export class QueueView {
 
   /** Queues what waited for plates that went and are back. */
   async #queueAgain(): Promise<void> {
+    const returning = this.#returning;
+    if (returning.length === 0) return;
     const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
-    const back = this.#returning.filter(({ job }) => filled.includes(job.bedId));
-    if (back.length === 0) return;
-    clearTimeout(this.#again);
-    let failure: unknown;
+    const back = returning.filter(({ job }) => filled.includes(job.bedId));
+    let refusal: unknown;
     try {
       // While the queue is arranged, other parts on them meanwhile had prints of their own.
-      await queueAgain(back, this.arranging);
-    } catch (why) {
-      failure = why;
+      if (back.length > 0) await queueAgain(back, this.arranging);
+    } catch (failure) {
+      if (!isRefusal(failure)) throw failure;
+      refusal = failure;
     }
-    await live.refreshQueue();
     // Until it is known where they stand now, they are remembered where they stood.
-    if ((failure && !isRefusal(failure)) || live.queueFresh.problem) {
-      this.#again = setTimeout(() => this.settleQueue(), AGAIN_MS);
-      return;
-    }
-    this.#returning = this.#returning.filter((print) => !back.includes(print));
-    // It would be refused at every save.
-    if (failure) throw failure;
+    await this.#readQueue();
+    // What is refused would be at every save. Where a step has changed this, it is followed by another save.
+    if (this.#returning === returning) this.#returning = [];
+    if (refusal) throw refusal;
+  }
+
+  async #readQueue(): Promise<void> {
+    await live.refreshQueue();
+    const { problem, detail } = live.queueFresh;
+    if (problem) throw new Error(detail || problem);
   }
 
   /**
@@ -169,6 +185,7 @@ export class QueueView {
    * that hold parts and were never queued wait for later.
    */
   async #settleShown(): Promise<void> {
+    if (live.queueFresh.problem) await this.#readQueue();
     const shown = this.#document.onServer.filter(({ id }) => !this.hidden.has(id));
     const ofBed = new Map(live.queue.map((job) => [job.bedId, job]));
     const returning = new Set(this.#returning.map(({ job }) => job.bedId));
@@ -182,7 +199,7 @@ export class QueueView {
     if (waiting.length + unqueued.length === 0) return;
     this.#keep([...unqueued, ...emptied]);
     try {
-      await Promise.all(waiting.map(({ id }) => queue.cancelJob({ jobId: id })));
+      await Promise.all(waiting.map(({ id }) => cancel(id)));
       const bedIds = unqueued.map(({ id }) => id);
       if (bedIds.length > 0) await queue.enqueue({ bedIds, count: 1, later: true });
     } finally {
