@@ -1,7 +1,6 @@
 import type { Bed, BedItem, BedVersion, Job } from "../../../protocol";
 import { message } from "../../data/formats";
 import { keep } from "../../server/compare";
-import { inOrder } from "../../server/in-order";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import { shown } from "../log-times";
@@ -37,8 +36,8 @@ export class BedDocument {
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
   #isEditing = $state(false);
-  /** Goes back to versions, one after the other. */
-  readonly #goingBack = inOrder();
+  /** Over once the bed has gone back to the versions asked for; none while there is none. */
+  #goingBack: Promise<void> | undefined;
   readonly #plates: EditedPlates;
   readonly #saving: Saving;
   readonly #reading: Reading;
@@ -186,12 +185,25 @@ export class BedDocument {
 
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
+    if (this.#goingBack) await this.#goingBack;
     if (await this.#travel("past")) return;
-    return this.#goingBack(() => this.#undoVersion());
+    return this.#goBackInOrder(() => this.#undoVersion());
   }
 
   async redo(): Promise<void> {
+    if (this.#goingBack) await this.#goingBack;
     await this.#travel("future");
+  }
+
+  #goBackInOrder(go: () => Promise<void>): Promise<void> {
+    const gone = this.#goingBack ? this.#goingBack.then(go) : go();
+    const over = gone
+      .catch(() => {})
+      .then(() => {
+        if (this.#goingBack === over) this.#goingBack = undefined;
+      });
+    this.#goingBack = over;
+    return gone;
   }
 
   /** Says whether there was a step to travel with. */
@@ -345,7 +357,7 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#goingBack(() => this.#restore(number, false));
+    return this.#goBackInOrder(() => this.#restore(number, false));
   }
 
   async #restore(number: number, isUndo: boolean): Promise<void> {

@@ -308,6 +308,25 @@ test("what is done while the bed goes back a version is done on that", async () 
   expect(kept()).toBe("A:a0 b6");
 });
 
+test("undo pressed while the bed goes back a version takes that back, and nothing older", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b0"));
+  await move(editor, "a", 5);
+  await move(editor, "b", 6);
+  await document.allSaved();
+  server.beforeRestore = () => wait(100);
+  const gone = document.goBack(1);
+  await pass(50);
+  // Neither does what was undone before come again.
+  const pressed = [document.undo(), document.redo(), document.undo()];
+  await pass(1000);
+  await Promise.all([gone, ...pressed]);
+  expect(kept()).toBe("A:a5 b6");
+  await document.undo();
+  await document.undo();
+  await pass();
+  expect([kept(), document.canUndo]).toEqual(["A:a0 b0", false]);
+});
+
 test("undo takes back what was done before it was pressed, however quickly more is done", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   const other = new Editor("A");
