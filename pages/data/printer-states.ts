@@ -39,6 +39,9 @@ export function running({ status }: Printer): boolean {
   );
 }
 
+/** Nobody hears any more how its print goes: whoever calls the printer broken or gone ends that. */
+export const hasLostPrint = (printer: Printer) => !printer.online && running(printer);
+
 /** Why a printer takes no new print; empty when nothing keeps it. */
 export function waiting(printer: Printer): string {
   if (printer.broken) return "Waits until it is marked mended";

@@ -1,4 +1,4 @@
-import { Axis, PrinterSchema, PrinterService } from "../../../protocol";
+import { Axis, type Printer, PrinterSchema, PrinterService } from "../../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
 import type { Quarn } from "../quarn";
 import { withFields } from "../records";
@@ -11,7 +11,7 @@ import { takeOut } from "./former";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
 import { setPlateClear } from "./plate-clear";
-import { asShown, commanded, control, follow, setSpeed } from "./prints";
+import { asShown, commanded, control, follow, giveUp, setSpeed } from "./prints";
 import { seedPrinters } from "./seed";
 import { trayName, trayWith, withTray } from "./trays";
 
@@ -82,6 +82,24 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
     checkControl(quarn, id);
 }
 
+/** One that is not heard from may be gone for good, whatever was on it. */
+const isRemovable = (quarn: Quarn, { id, online }: Printer) =>
+  !online || !quarn.machines.get(id)?.run;
+
+/** Keeps it told. */
+function followRemovable(quarn: Quarn): void {
+  const tell = () => {
+    for (const printer of quarn.printers.list()) {
+      const removable = isRemovable(quarn, printer);
+      if (removable !== printer.removable) quarn.printers.put({ ...printer, removable });
+    }
+  };
+  quarn.records.follow((touched) => {
+    if (touched.has("printers") || touched.has("machines")) tell();
+  });
+  quarn.change(tell);
+}
+
 /** The part of quarn that hears printers on the network runs. */
 const listens = (quarn: Quarn) => quarn.note("listens", true);
 
@@ -133,9 +151,10 @@ export const printers: Feature = {
         return {};
       },
 
-      removePrinter: ({ id }) => {
+      removePrinter: ({ id }, context) => {
         const printer = found(quarn.printers.get(id), "the printer");
-        if (!printer.removable) throw refusal(`${printer.name} has a print on it`);
+        if (!isRemovable(quarn, printer)) throw refusal(`${printer.name} has a print on it`);
+        giveUp(quarn, id, callerOf(quarn, context), `${printer.name} was removed`);
         if (printer.buildPlate) putPlate(quarn, id, "", 0, "quarn");
         const machine = quarn.machines.get(id);
         if (machine) quarn.machines.put({ ...machine, knownCode: "" });
@@ -157,6 +176,7 @@ export const printers: Feature = {
           text: text || "marked mended",
           by,
         });
+        if (broken) giveUp(quarn, printerId, by, text);
         return {};
       },
 
@@ -264,6 +284,7 @@ export const printers: Feature = {
   seed: seedPrinters,
 
   start(quarn) {
+    followRemovable(quarn);
     quarn.every(TICK_MS, () => {
       const now = quarn.clock.now();
       for (const machine of quarn.machines.list()) {

@@ -9,6 +9,7 @@ import {
   type Printer,
   PrinterStatus,
 } from "../../../protocol";
+import { UNDER_WAY } from "../beds/bed-states";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
@@ -39,6 +40,9 @@ function stageOf({ done, seconds }: Run): Stage {
   if (done < SENDING + PREPARING) return "preparing";
   return done < SENDING + PREPARING + seconds ? "printing" : "over";
 }
+
+/** Until then its printer knows nothing of it. */
+export const isSending = (run: Run) => stageOf(run) === "sending";
 
 const PREPARATIONS = [
   "Homing the axes",
@@ -72,7 +76,7 @@ export function asShown(run: Run, printer: Printer): Run {
   const paused = status === PrinterStatus.PAUSED;
   const isStuck = paused && (run.paused ? run.isStuck : faultsOf(printer).length > 0);
   // While a print is sent, the printer still tells of the one before.
-  const sending = stageOf(run) === "sending";
+  const sending = isSending(run);
   const same = !current || sending || current.percent === currentOf(run, current).percent;
   const done = SENDING + PREPARING + (run.seconds * (current?.percent ?? 0)) / 100;
   return { ...run, paused, isStuck: Boolean(isStuck), done: same ? run.done : done };
@@ -139,8 +143,6 @@ export function runAt(
 export function begin(quarn: Quarn, machine: Machine, run: Omit<Run, "done" | "at" | "paused">) {
   const now = quarn.clock.now();
   quarn.machines.put({ ...machine, run: { ...run, done: 0, at: now, paused: false } });
-  const printer = found(quarn.printers.get(machine.id), "the printer");
-  quarn.printers.put({ ...printer, removable: false });
   note(quarn, {
     printerId: machine.id,
     kind: "command",
@@ -190,7 +192,7 @@ export function follow(quarn: Quarn, machine: Machine): void {
     return;
   }
   // Until the print has arrived, its plate is as clear as the person left it.
-  const sending = stageOf(run) === "sending";
+  const sending = isSending(run);
   const next = {
     ...printer,
     ...(printer.plateClear && !sending && fullPlate(run.at)),
@@ -260,9 +262,9 @@ export function end(
     const { run: _, ...free } = machine;
     quarn.machines.put(free);
     const trays = printer.trays.map((tray) => ({ ...tray, active: false }));
-    const left = { ...printer, removable: true, trays, updatedAt: BigInt(quarn.clock.now()) };
+    const left = { ...printer, trays, updatedAt: BigInt(quarn.clock.now()) };
     // What has not arrived changes nothing at the printer.
-    const next = stageOf(run) === "sending" ? left : after(quarn, left, run, state, at);
+    const next = isSending(run) ? left : after(quarn, left, run, state, at);
     quarn.printers.put(next);
     if (next !== left) noteState(quarn, next, run.jobId, at);
     const job = quarn.jobs.get(run.jobId);
@@ -272,6 +274,21 @@ export function end(
     if (job) quarn.jobs.put(jobAfter({ ...job, ...over }, next));
     withdrawQuestions(quarn, machine.id);
   });
+}
+
+/**
+ * Whoever says that a printer is broken or gone says so of the print that was on it when it was last
+ * heard from: nobody else will ever tell how that ended.
+ */
+export function giveUp(quarn: Quarn, id: string, by: string, why: string): void {
+  const machine = quarn.machines.get(id);
+  if (machine?.run && quarn.printers.get(id)?.online) return;
+  if (machine) end(quarn, machine, JobState.FAILED, by, why);
+  const over = { state: JobState.FAILED, endedBy: by, failure: why };
+  // Also one whose printer was lost with damaged records.
+  for (const job of quarn.jobs.by("printerId", id))
+    if (UNDER_WAY.has(job.state))
+      quarn.jobs.put({ ...job, ...over, endedAt: BigInt(quarn.clock.now()) });
 }
 
 /** The printer with its last print on it, or freed of it. */
@@ -340,6 +357,15 @@ export function control(
   by: string,
   meant = "",
 ): void {
+  const { broken, online, name } = found(quarn.printers.get(id), "the printer");
+  if (action === PrintAction.STOP && !online) {
+    if (!broken)
+      throw refusal(
+        `${name} is offline. If it is broken or gone, mark it broken or remove it: that ends its print.`,
+      );
+    giveUp(quarn, id, by, broken.note);
+    return;
+  }
   const { printer, machine } = commanded(quarn, id);
   const { run } = machine;
   if (!run) throw refusal(`${printer.name} has no print on it`);

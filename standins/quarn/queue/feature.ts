@@ -13,7 +13,7 @@ import { followStandings } from "./places-in-line";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
-import { followHandedOff, startReady } from "./starting";
+import { followHandedOff, followSending, startReady } from "./starting";
 import { watchPrints } from "./watching";
 
 const TICK_MS = 500;
@@ -76,6 +76,7 @@ export const queue: Feature = {
     followStandings(quarn);
     watchPrints(quarn);
     quarn.every(TICK_MS, () => {
+      followSending(quarn);
       startReady(quarn);
       followHandedOff(quarn);
     });

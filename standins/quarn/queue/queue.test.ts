@@ -7,10 +7,12 @@ import {
   PrintAction,
   type Printer,
   PrinterService,
+  PrinterStatus,
   QueueService,
   SliceState,
 } from "../../../protocol";
 import { printerOf } from "../printers/adding";
+import { printers as feature } from "../printers/feature";
 import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { fakeClock, testQuarn } from "../test-quarn";
@@ -179,6 +181,63 @@ test("a plate is what it was, until a person or a print changes it", async () =>
   expect(rowan()?.broken?.note).toBe("The fan is stuck");
   expect(rowan()?.trays.map(({ color }) => color)).toEqual(trays?.map(({ color }) => color));
   expect(states()).toEqual(["CANCELED", "SUCCEEDED", "QUEUED"]);
+});
+
+test("whoever says that a printer is gone or broken ends the print that it died with", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const id = idOf("Rowan");
+  const queue = client(QueueService);
+  const printers = client(PrinterService);
+  const rowan = () => quarn.printers.get(id);
+  const last = () => quarn.jobs.list().at(-1);
+  const setOnline = (online: boolean) =>
+    feature.controls?.(quarn).printer?.(id, { set: { online } });
+  const stop = () => printers.controlPrint({ printerId: id, action: PrintAction.STOP });
+  const markBroken = () => printers.setBroken({ printerId: id, broken: true, note: "It smells" });
+  const ways: [() => Promise<unknown>, failure: string][] = [
+    [markBroken, "It smells"],
+    // It was marked before it died.
+    [stop, "It smells"],
+    [() => queue.markFailed({ jobId: last()?.id, note: "It fell" }), "It fell"],
+    [() => printers.removePrinter({ id }), "Rowan was removed"],
+  ];
+  for (const [say, failure] of ways) {
+    bedOf(quarn, {}, "A1");
+    await queue.enqueue({ bedIds: ["bed"] });
+    quarn.clock.speed = 100;
+    await vi.advanceTimersByTimeAsync(5000);
+    // While it is heard from, it tells itself how its print ends.
+    await (say === stop ? markBroken() : say().catch(() => {}));
+    expect(last()?.state).toBe(JobState.PRINTING);
+    expect(rowan()?.removable).toBe(false);
+    setOnline(false);
+    expect(rowan()?.removable).toBe(true);
+    if (!rowan()?.broken) await expect(stop()).rejects.toThrow("mark it broken or remove it");
+    await say();
+    expect(last()).toMatchObject({ state: JobState.FAILED, failure });
+    expect(quarn.beds.get("bed")?.state).toBe(BedState.FAILED);
+    if (!rowan()) continue;
+    expect(rowan()).toMatchObject({ plateClear: false, status: PrinterStatus.FAILED });
+    setOnline(true);
+    await printers.setBroken({ printerId: id, broken: false });
+    await printers.setPlateClear({ printerId: id, clear: true });
+  }
+});
+
+test("a print goes to another printer when the one that it was being sent to goes offline", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Alder", "Rowan");
+  bedOf(quarn, {}, "A1", "P1S");
+  await client(QueueService).enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(1000);
+  const first = quarn.jobs.list()[0]?.printerId ?? "";
+  feature.controls?.(quarn).printer?.(first, { set: { online: false } });
+  await vi.advanceTimersByTimeAsync(1000);
+  const [job] = quarn.jobs.list();
+  expect(job?.state).toBe(JobState.STARTING);
+  expect([idOf("Alder"), idOf("Rowan")].filter((id) => id !== first)).toEqual([job?.printerId]);
+  expect(quarn.machines.get(first)?.run).toBeUndefined();
 });
 
 test("a changer frees the plates of prints that end with its routine", async () => {

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { create } from "@bufbuild/protobuf";
 import { Code } from "@connectrpc/connect";
 import { type Bed, type Job, JobSchema, JobState } from "../../../protocol";
+import { giveUp } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal } from "../refusals";
 import { place, queued } from "./order";
@@ -83,12 +84,14 @@ export function markFailed(
   retry: boolean,
   by: string,
 ): boolean {
-  const job = found(quarn.jobs.get(id), "the print");
-  if (!isOver(job)) throw refusal(`${job.name} is not over yet`);
+  const asked = found(quarn.jobs.get(id), "the print");
   // Two people would have it printed again twice.
-  if (job.state === JobState.FAILED && job.endedBy !== "the printer")
-    throw refusal(`${job.name} was marked failed already`);
+  if (asked.state === JobState.FAILED && asked.endedBy !== "the printer")
+    throw refusal(`${asked.name} was marked failed already`);
   return quarn.change(() => {
+    if (!isOver(asked)) giveUp(quarn, asked.printerId, by, why);
+    const job = found(quarn.jobs.get(id), "the print");
+    if (!isOver(job)) throw refusal(`${job.name} is not over yet`);
     const failure = why.trim() || job.failure || "marked failed";
     quarn.jobs.put({ ...job, state: JobState.FAILED, failure, endedBy: by });
     const bed = quarn.beds.get(job.bedId);

@@ -1,7 +1,7 @@
 import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../../protocol";
 import { turnedBox } from "../beds/turned-box";
 import { changerOf } from "../printers/changers";
-import { begin, holdUntilKept } from "../printers/prints";
+import { begin, end, holdUntilKept, isSending } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { diskProblem } from "../refusals";
 import { fillingOf } from "../slicer/presets";
@@ -73,6 +73,25 @@ export function startReady(quarn: Quarn): void {
   if (told.value !== problem) told.value = problem;
 }
 
+/** A print that no printer got waits again, to be made from its bed as it is by then. */
+function putBack(quarn: Quarn, job: Job, later: boolean): void {
+  const queued = { state: JobState.QUEUED, later, printerId: "", buildPlate: undefined };
+  quarn.jobs.put({ ...job, ...queued, slice: undefined, totalLayers: 0 });
+}
+
+/** What was on its way to a printer that went offline may go to another one. */
+export function followSending(quarn: Quarn): void {
+  for (const machine of quarn.machines.list()) {
+    const { run, id } = machine;
+    const job = run && isSending(run) && quarn.jobs.get(run.jobId);
+    if (!job || quarn.printers.get(id)?.online) continue;
+    quarn.change(() => {
+      end(quarn, machine, JobState.CANCELED, "", "");
+      putBack(quarn, job, false);
+    });
+  }
+}
+
 /** How long somebody takes to start a print in Bambu Connect, and how long quarn waits for it. */
 const BY_HAND_MS = 20_000;
 const GIVE_UP_MS = 10 * 60_000;
@@ -98,11 +117,7 @@ export function followHandedOff(quarn: Quarn): void {
       files.forgetHandOff(id);
       if (isGone) return;
       if (printer) send(quarn, job, printer, "");
-      else
-        quarn.jobs.put({
-          ...job,
-          ...{ state: JobState.QUEUED, later, slice: undefined, totalLayers: 0 },
-        });
+      else putBack(quarn, job, later);
     });
   }
 }
