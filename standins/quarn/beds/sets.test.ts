@@ -253,6 +253,24 @@ test("going back leaves a part on the bed that it was carried to since", async (
   expect(await lying()).toEqual([["b"], ["a"]]);
 });
 
+test("going back leaves a part that was carried there since, also on a bed made since", async () => {
+  const { quarn, beds, save, make } = await start();
+  const [from, to] = [await make(), await make()];
+  const parts = ["a", "b", "c"].map((id) => item(id));
+  const { beds: filled } = await save("", [from.id, 1, [{ ...from, items: parts }]]);
+  const [a, b, c] = parts as [BedItem, BedItem, BedItem];
+  const second = create(BedSchema, { id: "second", items: [b] });
+  await save(
+    "",
+    [from.id, filled[0]?.version ?? 0, [{ ...from, items: [c] }]],
+    [to.id, to.version, [{ ...to, items: [a, item("new")] }, second]],
+  );
+  const groupId = quarn.beds.get(to.id)?.groupId ?? "";
+  await beds.restoreBedVersion({ groupId, number: to.version });
+  const lying = quarn.beds.list().map(({ items }) => items.map(({ id }) => id));
+  expect(lying).toEqual([["c"], ["a"], ["b"]]);
+});
+
 test("the history says what each save without words has changed", async () => {
   const { quarn, beds, save, make } = await start();
   const { id, groupId } = await make();

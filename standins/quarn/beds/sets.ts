@@ -31,7 +31,7 @@ export type Said = {
   what: string;
   by?: string;
   restored?: number;
-  /** The beds that came from elsewhere. */
+  /** The beds, and the parts on others, that came from elsewhere. */
   arrived?: string[];
 };
 
@@ -90,15 +90,28 @@ class Sets {
       throw invalid("Something was sent without id");
     for (const { groupId, version } of states) this.#checkVersion(groupId, version);
     const settled = uidsOf(this.#quarn).settle(sent, ({ groupId }) => !groups.has(groupId));
+    const arrived = this.#carried(states);
     return this.#quarn.change(() =>
       states.flatMap(({ groupId, beds }) => {
         const ids = new Set(beds.map(({ id }) => id));
         return this.#saveSet(
           groupId,
           settled.filter(({ id }) => ids.has(id)),
-          said,
+          { ...said, arrived },
         );
       }),
+    );
+  }
+
+  /** The parts that go from one of these sets to another. */
+  #carried(states: readonly SetState[]): string[] {
+    if (states.length < 2) return [];
+    const before = states.flatMap(({ groupId }) => this.bedsOf(groupId));
+    const sets = new Map(before.flatMap((bed) => bed.items.map(({ id }) => [id, bed.groupId])));
+    return states.flatMap(({ groupId, beds }) =>
+      beds
+        .flatMap(({ items }) => items.map(({ id }) => id))
+        .filter((id) => sets.has(id) && sets.get(id) !== groupId),
     );
   }
 
@@ -133,19 +146,25 @@ class Sets {
     if (from > 0) this.#checkVersion(groupId, from);
     const kept = found(this.#contents.get(`${groupId} ${number}`), `version ${number}`);
     const { beds } = fromBinary(ListBedsResponseSchema, Buffer.from(kept.beds, "base64"));
-    // What has come from elsewhere since is not taken along.
+    // What has come from elsewhere since stays: beds, and parts on whatever bed they lie.
     const since = this.#sets.get(groupId)?.versions.filter((version) => version.number > number);
     const arrived = new Set(since?.flatMap((version) => version.arrived ?? []));
-    for (const { id } of beds) arrived.delete(id);
-    const others = this.bedsOf(groupId).filter(({ id }) => arrived.has(id));
+    for (const id of idsOn(beds)) arrived.delete(id);
+    const guests = this.bedsOf(groupId).flatMap((bed) => {
+      if (arrived.has(bed.id)) return bed;
+      const items = bed.items.filter(({ id }) => arrived.has(id));
+      return items.length > 0 ? { ...bed, items } : [];
+    });
     // Nor do beds and parts come back that have gone there, or onto such a bed.
     const elsewhere = this.#quarn.beds.list().filter((bed) => bed.groupId !== groupId);
-    const gone = new Set(
-      [...elsewhere, ...others].flatMap(({ id, items }) => [id, ...items.map(({ id }) => id)]),
-    );
+    const partsOfGuests = guests.flatMap(({ items }) => items.map(({ id }) => id));
+    const gone = new Set([...idsOn(elsewhere), ...partsOfGuests]);
     const isHere = ({ id }: { id: string }) => !gone.has(id);
-    const here = beds.filter(isHere).map((bed) => ({ ...bed, items: bed.items.filter(isHere) }));
-    const all = [...here, ...others];
+    const here = beds.filter(isHere).map((bed) => {
+      const { items = [] } = guests.find(({ id }) => id === bed.id) ?? {};
+      return { ...bed, items: [...bed.items.filter(isHere), ...items] };
+    });
+    const all = [...here, ...guests.filter(({ id }) => !here.some((bed) => bed.id === id))];
     const state = { groupId, version: this.versionOf(groupId), beds: all } as SetState;
     return this.save([state], { what: "", by, restored: number });
   }
@@ -315,7 +334,8 @@ class Sets {
     for (const bed of beds) this.#quarn.beds.put({ ...bed, version });
     const at = this.#quarn.clock.now();
     // It is said to the sets that they left as well.
-    const here = arrived?.filter((id) => beds.some((bed) => bed.id === id));
+    const ids = new Set(arrived?.length ? idsOn(beds) : []);
+    const here = arrived?.filter((id) => ids.has(id));
     const made = { number: version, what, at, by, restored, arrived: here };
     const first = { number: version - 1, what: "made the bed", at, by: "", restored: 0 };
     const before =
@@ -329,6 +349,10 @@ class Sets {
 }
 
 export const setsOf = once((quarn) => new Sets(quarn));
+
+/** Of beds, and of all parts on them. */
+const idsOn = (beds: readonly Bed[]) =>
+  beds.flatMap(({ id, items }) => [id, ...items.map((item) => item.id)]);
 
 const USUAL_SETTINGS = {
   nozzle: 0.4,
