@@ -289,7 +289,9 @@ test("two people edit the same plates, whatever the server does", async () => {
   const start = await now();
   for (let edits = 0; edits < 40; edits++) await until(person.edit(14).catch(failed));
   const end = await now();
-  while (person.document.canUndo) await until(person.document.undo());
+  // And further, to what was there before.
+  for (let steps = 0; steps < 50 && `${await now()}` !== `${start}`; steps++)
+    await until(person.document.undo());
   expect(await now()).toEqual(start);
   while (person.document.canRedo) await until(person.document.redo());
   expect(await now()).toEqual(end);

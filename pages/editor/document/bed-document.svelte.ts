@@ -31,8 +31,8 @@ interface Follows {
  * once, and each is saved, or taken back with the server's reason.
  */
 export class BedDocument {
-  /** A person did something here. */
-  #edited = $state(false);
+  /** The plates as they were before anything was done here. */
+  #untouched = $state.raw<Bed[]>();
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
   #isEditing = $state(false);
@@ -48,10 +48,13 @@ export class BedDocument {
 
   /** Others have deleted all plates: what was done here before says little of what they were. */
   readonly #isTaken = $derived.by(() => this.#plates.gone && !this.#steps.tookAll);
-  /** The version that undo leads to while nothing was done here, or all is gone; 0 for none. */
-  readonly #back = $derived.by(() =>
-    this.#edited && !this.#isTaken ? 0 : this.#versions.previous,
-  );
+  /** The version that undo leads to once nothing of what was done here is left, or all is gone; 0 for none. */
+  readonly #back = $derived.by(() => {
+    const { current } = this.#versions;
+    if (!this.#untouched || this.#isTaken) return this.#versions.before(current);
+    const plate = this.#untouched.find(({ id }) => id === this.id);
+    return plate ? this.#versions.before(plate.version) : 0;
+  });
   readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
   readonly canRedo = $derived(this.#steps.future.length > 0);
 
@@ -141,7 +144,6 @@ export class BedDocument {
       const edit = await this.#edit(what, run);
       if (!edit) return;
       const step = this.#step(edit.did);
-      this.#edited = true;
       edit.overtaken = overtaken;
       edit.redone = (did) => {
         step.did = did;
@@ -156,6 +158,7 @@ export class BedDocument {
 
   #step(did: Change, queue = live.queue): Step {
     const step = { did, lost: [] };
+    this.#untouched ??= did.before;
     this.#steps.add(step);
     this.#follows.stepped(step, did, queue);
     return step;
@@ -214,7 +217,6 @@ export class BedDocument {
       const next = this.#steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
-      this.#edited = true;
       this.#follows.stepped(next.step, edit.did, live.queue);
       edit.refused = () => {
         this.#follows.stepped(next.step, undoing(edit.did), live.queue);
@@ -383,6 +385,8 @@ export class BedDocument {
       const did = { before, after: keep(before, [...others, ...now]) };
       if (!isTaken) this.#step(did, queue);
       if (isUndo) this.#follows.broughtBack(did);
+      // Undo would go to and fro between two versions.
+      this.#untouched = [];
       this.#follows.changed(did);
     });
     void live.refreshBeds();

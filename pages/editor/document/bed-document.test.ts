@@ -271,6 +271,40 @@ test("undo goes back a version while nothing was done here, and no further after
   expect(written(fresh.plates)).toBe("A:a8");
 });
 
+test("undo goes on to the version from before the first edit here, unless others did more since", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0"));
+  server.change("set", plates("A:a1"));
+  server.change("set", plates("A:a2"));
+  await document.load();
+  const undo = async () => {
+    await document.undo();
+    await document.allSaved();
+    await document.readVersions();
+    return [kept(), document.canUndo];
+  };
+  await move(editor, "a", 5);
+  await move(editor, "a", 6);
+  expect([await undo(), await undo()]).toEqual([
+    ["A:a5", true],
+    ["A:a2", true],
+  ]);
+  expect([await undo(), await undo()]).toEqual([
+    ["A:a1", true],
+    ["A:a2", false],
+  ]);
+
+  const other = new Editor("A");
+  await other.document.load();
+  await move(other, "a", 7);
+  await other.document.allSaved();
+  server.change("set", plates("A:a7 n1"));
+  await other.document.load();
+  await other.document.undo();
+  await other.document.allSaved();
+  await other.document.readVersions();
+  expect([written(server.beds), other.document.canUndo]).toEqual(["A:a2 n1", false]);
+});
+
 test.each([
   ["goes back a version", plates("A:a5"), "Others have changed this bed meanwhile"],
   ["brings back what was deleted", [], ""],

@@ -23,22 +23,22 @@ export class FakeBeds {
   /** Awaited before it goes back to a version. */
   beforeRestore = async () => {};
   readonly #answers = new Map<string, Bed[]>();
-  /** The beds as each save left them. */
-  readonly #versions: Bed[][] = [];
+  /** The beds as each save left them, and who made it. */
+  readonly #versions: { beds: Bed[]; by: string }[] = [];
   /** By set: a deleted one keeps its own. */
   readonly #numbers = new Map<string, number>();
 
   constructor(...beds: Bed[]) {
     this.beds = beds;
-    this.#versions.push(beds);
+    this.#versions.push({ beds, by: "" });
   }
 
   /** Another computer saves a set. */
-  change(groupId: string, beds: Bed[]): void {
+  change(groupId: string, beds: Bed[], by = "another"): void {
     const version = this.#next(groupId);
     const others = this.beds.filter((bed) => bed.groupId !== groupId);
     this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
-    this.#versions.push(this.beds);
+    this.#versions.push({ beds: this.beds, by });
   }
 
   version(groupId: string): number {
@@ -80,7 +80,7 @@ export class FakeBeds {
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);
-    this.#versions.push(this.beds);
+    this.#versions.push({ beds: this.beds, by: "me" });
     return saved;
   }
 
@@ -115,7 +115,7 @@ export class FakeBeds {
       },
       listBedVersions: async () => {
         if (this.versionsFail) throw new ConnectError("The connection dropped", Code.Unavailable);
-        const versions = this.#versions.map((_, i) => ({ number: i + 1 }));
+        const versions = this.#versions.map(({ by }, i) => ({ number: i + 1, by }));
         await this.beforeVersions();
         return { versions, current: versions.length };
       },
@@ -123,7 +123,7 @@ export class FakeBeds {
         await this.beforeRestore();
         if (version > 0 && this.version(groupId) !== version)
           throw new ConnectError("Hooks has changed since", Code.Aborted);
-        this.change(groupId, this.#versions[number - 1] ?? []);
+        this.change(groupId, this.#versions[number - 1]?.beds ?? [], "me");
         return { beds: this.beds };
       },
     });

@@ -17,10 +17,11 @@ export class Versions {
     this.#plates = plates;
   }
 
-  /** The one before the current; 0 for none. */
-  get previous(): number {
-    const number = this.current - 1;
-    return this.list.some((version) => version.number === number) ? number : 0;
+  /** The one before another, if nobody else has changed anything since; 0 for none. */
+  before(number: number): number {
+    const since = this.list.filter((version) => version.number > number);
+    const isThere = this.list.some((version) => version.number === number - 1);
+    return isThere && since.every(({ by }) => by === since[0]?.by) ? number - 1 : 0;
   }
 
   /** Reads them, once for each that the plates are at. Where that fails, those last read stay. */
