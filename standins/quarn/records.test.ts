@@ -170,6 +170,13 @@ test("a change that throws has changed nothing, and nobody hears of one that cha
   records.close();
 });
 
+test("small records take little memory", () => {
+  const { records, things } = open(join(testFolder(), "records"));
+  things.put({ id: "a", says: "little" });
+  expect(things.rows.get("a")?.bytes.buffer.byteLength).toBeLessThan(100);
+  records.close();
+});
+
 test("kept messages are answered as if they were written anew", () => {
   const records = new Records(join(testFolder(), "records"));
   const folders = records.table("folders", messages(FolderSchema));

@@ -188,6 +188,10 @@ class KeptRow<T> implements Row<T> {
   }
 }
 
+/** The same bytes in memory of their own: a few that Node cut from a larger piece would hold all of that. */
+const apart = (bytes: Uint8Array) =>
+  bytes.length === bytes.buffer.byteLength ? bytes : new Uint8Array(bytes);
+
 function addTo(ids: Map<unknown, Set<string>>, value: unknown, id: string): void {
   const known = ids.get(value);
   if (known) known.add(id);
@@ -327,7 +331,7 @@ export class Table<T> {
 
   put(record: T): T {
     const id = this.form.id(record);
-    const bytes = this.form.encode(record);
+    const bytes = apart(this.form.encode(record));
     const was = this.#read(id);
     if (was && Buffer.compare(was.bytes, bytes) === 0) return was.record;
     this.#records.change(() => {

@@ -108,6 +108,18 @@ test("what the slices before left goes soon, also after a restart, and its bed c
   await again.sliced();
 });
 
+test("of a file that was only looked at, what was made to show it goes soon", async () => {
+  const { quarn, library, look, files } = await open();
+  const bytes = Buffer.concat([block(20), Buffer.from("as its maker left it")]);
+  const sha256 = await quarn.blobs.put(bytes);
+  const { previewSha256 } = await library.previewFile({ file: { name: "Block.stl", sha256 } });
+  expect(files()).toContain(previewSha256);
+  await look(2);
+  expect(files()).not.toContain(previewSha256);
+  // The page may still put it on a bed.
+  expect(files()).toContain(sha256);
+});
+
 test.each([
   ["lost", rmSync],
   ["cut off", (path: string) => truncateSync(path, 1000)],

@@ -1,5 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { type FileRef, type OpenedFile, OpenedFileSchema, TaskKind } from "../../../protocol";
+import { spareFilesOf } from "../keeping/spare-files";
 import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { fileReaders } from "./reader-process";
@@ -17,5 +18,8 @@ export async function openFile(quarn: Quarn, file: FileRef | undefined): Promise
 
 export async function previewFile(quarn: Quarn, file: FileRef | undefined): Promise<string> {
   const task = { kind: TaskKind.PREVIEW_FILE, name: file?.name ?? "" };
-  return tasksOf(quarn).run(task, () => fileReaders(quarn).read("shape", file));
+  const shape = await tasksOf(quarn).run(task, () => fileReaders(quarn).read("shape", file));
+  // A file that has the very bytes of its shape is the person's own.
+  if (shape !== file?.sha256) spareFilesOf(quarn).canMakeAgain([shape]);
+  return shape;
 }
