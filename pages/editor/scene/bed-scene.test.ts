@@ -298,17 +298,18 @@ test("what is chosen or to be looked at may come later", async () => {
   expect(told()[0]?.plate).toBe("C");
 });
 
-test("a part whose mesh cannot be read is a cube that can be moved, and is checked", async () => {
+test("a part whose mesh is not read is a box of its size, turned about its middle and checked", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const opening = open(plate("A", part("gone", 50, 50)));
+  const size = { x: 120, y: 20, z: 10 };
+  const opening = open(plate("A", part("gone", 30, 80, { size })));
   await vi.advanceTimersByTimeAsync(9000);
   await opening;
   vi.useRealTimers();
   expect(fetch).toHaveBeenCalledTimes(3);
-  expect(at.place("gone")).toEqual([55, 55, 5]);
+  expect(at.place("gone")).toEqual([90, 90, 5]);
   at.scene.setSelection(["gone"]);
   at.scene.turnChosen(90);
-  expect(told()).toEqual([{ id: "gone", plate: "A", x: 50, y: 50, yaw: 90 }]);
+  expect(told()).toEqual([{ id: "gone", plate: "A", x: 80, y: 30, yaw: 90 }]);
   expect(at.told.check.mock.lastCall?.[0][0]?.items).toMatchObject([{ mesh: "gone", yaw: 90 }]);
 });
 

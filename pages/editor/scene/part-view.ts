@@ -1,4 +1,10 @@
-import { BoxGeometry, Mesh, Quaternion, Vector3 } from "three";
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  Mesh,
+  type MeshStandardMaterial,
+  Quaternion,
+} from "three";
 import { type Footprint, turning } from "../../../geometry/footprint";
 import type { SupportRequest } from "../../../geometry/held-triangles";
 import type { Bounds } from "../../../geometry/outline";
@@ -17,21 +23,8 @@ const RED = "#FF3B30";
 const ACCENT = "#0A84FF";
 const HOVER = "#64A8FF";
 
-/** Stands in for a part whose mesh is not read. */
+/** In mm: the side of what stands in for a part whose size is not known. */
 const SIDE = 10;
-const cube = new BoxGeometry(SIDE, SIDE, SIDE).toNonIndexed();
-const half = SIDE / 2;
-const cubePrint: Footprint = {
-  min: new Vector3(-half, -half, -half),
-  height: SIDE,
-  outline: [
-    [-half, -half],
-    [half, -half],
-    [half, half],
-    [-half, half],
-  ],
-  box: { x0: -half, y0: -half, x1: half, y1: half },
-};
 
 export interface Standing {
   /** It cannot print where it is. */
@@ -48,7 +41,10 @@ const resting: Standing = { bad: false, chosen: false, hovered: false, edged: fa
 export class PartView {
   readonly id: string;
   /** Named by the part's id. */
-  readonly mesh = new Mesh(cube, partMaterial("#ffffff"));
+  readonly mesh = new Mesh<BufferGeometry, MeshStandardMaterial>(
+    undefined,
+    partMaterial("#ffffff"),
+  );
   readonly marks = new SupportMarks(this.mesh);
   readonly volumes: VolumeShapes;
   /** As the page gave it, or as the person's hand has it since. */
@@ -58,12 +54,15 @@ export class PartView {
   plate: string;
   part: PartMesh | undefined;
   turn = new Quaternion();
-  footprint = cubePrint;
+  footprint: Footprint;
   /** Its mesh could not be read yet. */
   lost = false;
   readonly #creases: Creases;
-  /** The hash of the mesh that it wears, which is the old one until a new one is read. */
-  #worn = "";
+  /**
+   * The hash of the mesh that it wears, which is the old one until a new one is read, or the size of the
+   * box that stands in for it.
+   */
+  #worn: string;
   #look = "";
   #standing = resting;
   #halo: Mesh | undefined;
@@ -74,6 +73,10 @@ export class PartView {
     this.slot = slot;
     this.plate = slot.id;
     this.mesh.name = shape.id;
+    const { x, y, z } = shape.size ?? { x: SIDE, y: SIDE, z: SIDE };
+    this.mesh.geometry = new BoxGeometry(x, y, z).toNonIndexed();
+    this.#worn = [x, y, z].join(" × ");
+    this.footprint = this.footprintAt(this.turn);
     this.volumes = new VolumeShapes(this.mesh, redraw);
     this.#creases = new Creases(this.mesh, this.mesh.material, () => {
       this.#outline();
@@ -88,6 +91,7 @@ export class PartView {
   }
 
   wear(part: PartMesh, sha: string): void {
+    if (!this.part) this.mesh.geometry.dispose();
     this.part = part;
     this.#worn = sha;
     this.lost = false;
@@ -120,7 +124,7 @@ export class PartView {
   }
 
   footprintAt(turn: Quaternion): Footprint {
-    return this.part ? turning(this.#worn, this.part.geometry, turn) : cubePrint;
+    return turning(this.#worn, this.mesh.geometry, turn);
   }
 
   /** The box of its footprint on its plate. */
@@ -186,6 +190,7 @@ export class PartView {
     this.#creases.dispose();
     this.marks.dispose();
     this.volumes.dispose();
+    if (!this.part) this.mesh.geometry.dispose();
     this.mesh.material.dispose();
   }
 }

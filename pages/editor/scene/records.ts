@@ -2,7 +2,7 @@ import type { Quaternion } from "three";
 import type { CheckPlate } from "../../../engine/bed-records";
 import type { Rectangle } from "../../../engine/records";
 import type { SupportWant } from "../../../geometry/held-triangles";
-import type { ReviewGeometry, VolumeKind } from "../../../protocol";
+import type { ReviewGeometry, Size3, VolumeKind } from "../../../protocol";
 import type { BedLook } from "../../view3d/plate";
 import type { CheckAnswer, Problems } from "../engine-calls/check";
 import type { MarkReports } from "./marks/mark-reports";
@@ -33,6 +33,8 @@ export interface PartShape extends SupportWant {
   id: string;
   /** The hash of its mesh; may be empty. */
   sha: string;
+  /** In its own frame; none where its record does not tell. */
+  size?: Pick<Size3, "x" | "y" | "z"> | undefined;
   name: string;
   /** Its own turn, before `yaw`. */
   rotation: Quaternion;

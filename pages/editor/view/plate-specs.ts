@@ -55,6 +55,7 @@ function partShape(item: BedItem, plate: Bed, threshold: number): PartShape {
   return {
     id: item.id,
     sha: meshOf(item),
+    size: item.mesh,
     name: stripExt(item.name),
     rotation: rotationOf(item),
     yaw,
