@@ -88,6 +88,18 @@ test("never by touch, and only where the words are cut if so asked", () => {
   expect(bubble()).toBe("A long label");
 });
 
+test("one that follows the pointer goes with it", () => {
+  vi.spyOn(document.documentElement, "clientWidth", "get").mockReturnValue(500);
+  const { button } = element({ text: "Turn it", follow: true });
+  send(button, "pointerover");
+  vi.advanceTimersByTime(300);
+  const at = (clientX: number) => {
+    button.dispatchEvent(new PointerEvent("pointermove", { clientX, bubbles: true }));
+    return document.querySelector<HTMLElement>(".tooltip")?.style.translate;
+  };
+  expect([at(100), at(180)]).toEqual(["100px 8px", "180px 8px"]);
+});
+
 test("words that change while it waits or shows are the new ones", async () => {
   const { button, change, end } = element("Open");
   send(button, "pointerover");

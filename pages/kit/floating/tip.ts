@@ -166,16 +166,19 @@ function fill(element: Element, words: TipWords): void {
   bubble.style.visibility = "hidden";
   bubble.hidden = false;
   if (above) bubble.showPopover();
+  place(bubble, element, words);
+  bubble.style.visibility = "";
+}
 
+function place(bubble: HTMLElement, element: Element, { follow, side }: TipWords): void {
   const { clientWidth: width, clientHeight: height } = document.documentElement;
-  const place = placeTip(
-    words.follow ? pointerBox(pointer) : element.getBoundingClientRect(),
+  const { left, top } = placeTip(
+    follow ? pointerBox(pointer) : element.getBoundingClientRect(),
     bubble.getBoundingClientRect(),
     { width, height },
-    words.side,
+    side,
   );
-  bubble.style.translate = `${place.left}px ${place.top}px`;
-  bubble.style.visibility = "";
+  bubble.style.translate = `${left}px ${top}px`;
 }
 
 function makeBubble(): HTMLElement {
@@ -247,6 +250,8 @@ if (typeof window !== "undefined") {
     if (!follow(event)) return;
     if (slidUnder) beginIn(slidUnder);
     slidUnder = undefined;
+    const words = owner && isShown() ? wordsOf(owner) : undefined;
+    if (owner && bubble && words?.follow) place(bubble, owner, words);
   };
   addEventListener("pointermove", moved, early);
   addEventListener("pointerover", entered, early);
