@@ -69,3 +69,18 @@ test("a picture that was lost on its way is drawn anew, and the context stays wh
   await vi.advanceTimersByTimeAsync(15_000);
   expect(graphics.ended).toBe(1);
 });
+
+test("a context that does not come back is told to whoever drew with it, and the next one is new", async () => {
+  const context = openContext();
+  const [lost, redraw] = [vi.fn(), vi.fn()];
+  context.use(lost, { lost, redraw });
+  canvas.dispatchEvent(new Event("webglcontextlost"));
+  canvas.dispatchEvent(new Event("webglcontextrestored"));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([lost.mock.calls.length, redraw.mock.calls.length]).toEqual([0, 1]);
+  expect(openContext()).toBe(context);
+  canvas.dispatchEvent(new Event("webglcontextlost"));
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(lost).toHaveBeenCalledOnce();
+  expect(openContext()).not.toBe(context);
+});

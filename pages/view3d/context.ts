@@ -9,6 +9,11 @@ import {
 
 /** How long the context outlives the last view, in ms: the next one often opens soon. */
 const KEPT_MS = 20_000;
+/** After so long, in ms, a lost context does not come back by itself. */
+const LOST_MS = 5000;
+/** Chromium gives up for good what has crashed several times. */
+const NO_GRAPHICS =
+  "This computer’s graphics do not draw in 3D now. If trying again does not help, quit quarn and start it anew.";
 
 export interface Picture {
   /** In the screen's own pixels. */
@@ -22,6 +27,13 @@ export interface Picture {
   without?: () => readonly Object3D[];
   /** Told the picture once it is drawn. */
   take: (image: ImageBitmap) => void;
+}
+
+interface User {
+  /** The picture is to be made anew. */
+  redraw?: (() => void) | undefined;
+  /** There will be no more pictures from this context. */
+  lost?: ((why: Error) => void) | undefined;
 }
 
 /**
@@ -40,7 +52,7 @@ function rendererOn(canvas: OffscreenCanvas): WebGLRenderer {
   try {
     return new WebGLRenderer({ canvas, alpha: true, antialias: true, stencil: true });
   } catch (cause) {
-    throw new Error("This computer's graphics do not draw in 3D now", { cause });
+    throw new Error(NO_GRAPHICS, { cause });
   }
 }
 
@@ -53,12 +65,14 @@ class Context {
   readonly #renderer: WebGLRenderer;
   /** Without graphics hardware, a picture takes long and whoever takes it before it is done waits. */
   readonly #quick: boolean;
-  readonly #users = new Map<object, () => void>();
+  readonly #users = new Map<object, User>();
   /** What is still to be drawn, the newest for each who asked. */
   readonly #asked = new Map<object, Picture>();
   #busy = false;
   /** Ends it once nobody has used it for a while. */
   #ending: ReturnType<typeof setTimeout> | undefined;
+  /** Tells its users once it does not come back. */
+  #losing: ReturnType<typeof setTimeout> | undefined;
   /** How many things, and cuts through them, each scene had when its shaders were last made. */
   readonly #made = new WeakMap<Scene, string>();
 
@@ -71,9 +85,13 @@ class Context {
     this.#renderer.setClearColor(0x000000, 0);
     // Bright parts keep their shades.
     this.#renderer.toneMapping = NeutralToneMapping;
+    this.#canvas.addEventListener("webglcontextlost", () => {
+      this.#losing = setTimeout(() => this.#giveUp(), LOST_MS);
+    });
     // After the graphics hardware was reset. The library has made its own things anew by then.
     this.#canvas.addEventListener("webglcontextrestored", () => {
-      for (const redraw of this.#users.values()) redraw();
+      clearTimeout(this.#losing);
+      for (const { redraw } of this.#users.values()) redraw?.();
       this.#next();
     });
   }
@@ -162,10 +180,10 @@ class Context {
     });
   }
 
-  /** `redraw` is called when the picture is to be made anew; gives back what ends the use. */
-  use(user: object, redraw = () => {}): () => void {
+  /** Gives back what ends the use. */
+  use(user: object, told: User = {}): () => void {
     clearTimeout(this.#ending);
-    this.#users.set(user, redraw);
+    this.#users.set(user, told);
     return () => {
       this.#users.delete(user);
       this.#asked.delete(user);
@@ -173,6 +191,13 @@ class Context {
       clearTimeout(this.#ending);
       this.#ending = setTimeout(() => this.#end(), KEPT_MS);
     };
+  }
+
+  /** Whoever tries again has a new one. */
+  #giveUp(): void {
+    if (context !== this) return;
+    context = undefined;
+    for (const { lost } of [...this.#users.values()]) lost?.(new Error(NO_GRAPHICS));
   }
 
   #end(): void {

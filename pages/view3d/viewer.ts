@@ -57,6 +57,8 @@ export class Viewer {
   after: (() => void) | undefined;
   /** Told of each picture once it can be seen. */
   seen: (() => void) | undefined;
+  /** Told why there will be no more pictures: another view may have them. */
+  lost: ((why: Error) => void) | undefined;
 
   readonly #context = openContext();
   readonly #lights = new Lights();
@@ -128,7 +130,7 @@ export class Viewer {
     window.addEventListener("pointercancel", letGo, { signal });
 
     this.#undo = [
-      this.#context.use(this, () => this.draw()),
+      this.#context.use(this, { redraw: () => this.draw(), lost: (why) => this.lost?.(why) }),
       keepShown((geometry) => this.parts().some((mesh) => mesh.geometry === geometry)),
       attachViewKeys(canvas, camera, orbit),
       followChoices(this),

@@ -112,7 +112,11 @@ export class PlatesInView {
   /** Draws the plates in an element; gives back what ends that. */
   draw = (host: HTMLElement): (() => void) | undefined => {
     try {
-      const scene = untrack(() => new BedScene(new Viewer(host), this.#events()));
+      const viewer = untrack(() => new Viewer(host));
+      viewer.lost = (why) => {
+        this.problem = message(why);
+      };
+      const scene = untrack(() => new BedScene(viewer, this.#events()));
       this.scene = scene;
       return () => {
         this.scene = undefined;

@@ -27,7 +27,7 @@ export async function drawThumb(stl: Uint8Array): Promise<string> {
   const material = new MeshStandardMaterial({ color: "#a9b3be", roughness: 0.6 });
   const scene = new Scene();
   const context = openContext();
-  const leave = context.use(scene);
+  let leave = () => {};
   try {
     geometry.computeBoundingBox();
     const { center, radius } =
@@ -44,7 +44,8 @@ export async function drawThumb(stl: Uint8Array): Promise<string> {
     scene.add(new HemisphereLight("#ffffff", "#8890a0", 1.3), sun, sun.target);
     scene.add(new Mesh(geometry, material));
 
-    const image = await new Promise<ImageBitmap>((take) => {
+    const image = await new Promise<ImageBitmap>((take, lost) => {
+      leave = context.use(scene, { lost });
       context.draw(scene, { width: SIDE, height: SIDE, scene, camera, take });
     });
     const canvas = document.createElement("canvas");
