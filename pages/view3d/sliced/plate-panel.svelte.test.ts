@@ -21,7 +21,6 @@ vi.mock("./plate-view", () => {
       setColor = tells("color");
       setFit = tells("fit");
       setLayer = tells("layer");
-      awaits = tells("awaits");
       setParts = tells("parts");
       setReview = tells("review");
       showSupports = tells("supports");
@@ -31,7 +30,7 @@ vi.mock("./plate-view", () => {
 });
 
 const files = new Map<string, () => Promise<Response>>();
-let asked = $state.raw<PlateAsked>({ slice: create(SliceSummarySchema), of: "" });
+let asked = $state.raw<PlateAsked>({ slice: create(SliceSummarySchema) });
 let panel: PlatePanel;
 let end = () => {};
 
@@ -64,10 +63,10 @@ afterEach(() => end());
 test("parts are read once for each file, however often their record comes", async () => {
   const fetched = vi.fn(async () => new Response("stl"));
   files.set("a", fetched);
-  open({ slice: slice("a"), of: "bed" });
+  open({ slice: slice("a") });
   await vi.waitFor(() => expect(panel.ready).toBe(true));
   told.length = 0;
-  asked = { slice: slice("a"), of: "bed" };
+  asked = { slice: slice("a") };
   flushSync();
   expect([fetched.mock.calls.length, told]).toEqual([1, []]);
 });
@@ -81,8 +80,8 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
         answer = done;
       }),
   );
-  open({ slice: slice("slow"), of: "bed" });
-  asked = { slice: slice("gone"), of: "bed" };
+  open({ slice: slice("slow") });
+  asked = { slice: slice("gone") };
   flushSync();
   await vi.waitFor(() =>
     expect(panel.problems).toEqual([
@@ -99,25 +98,9 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
   ]);
 });
 
-test("a plate with the same overhangs and supports as the one before it shows them too", async () => {
-  files.set("a", async () => new Response("stl"));
-  files.set("drawing", async () => new Response());
-  const same = create(SliceSummarySchema, {
-    meshSha256: "a",
-    review: { geometrySha256: "drawing" },
-  });
-  open({ slice: same, of: "one plate" });
-  await vi.waitFor(() => expect(saidOf("review")).toHaveLength(1));
-  told.length = 0;
-  asked = { slice: same, of: "another" };
-  flushSync();
-  await vi.waitFor(() => expect(saidOf("parts")).toHaveLength(1));
-  expect(saidOf("review")).toEqual([[expect.objectContaining({ supports: [] })]]);
-});
-
 test("the plate is cut at the layer being printed until the person chooses one", async () => {
   files.set("a", async () => new Response("stl"));
-  open({ slice: slice("a"), of: "bed", printed: 20 });
+  open({ slice: slice("a"), printed: 20 });
   await vi.waitFor(() => expect(panel.layers).toBe(50));
   const cut = (change: () => void) => {
     change();

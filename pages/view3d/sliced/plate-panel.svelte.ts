@@ -1,3 +1,4 @@
+import { untrack } from "svelte";
 import type { SliceSummary } from "../../../protocol";
 import { message } from "../../data/formats";
 import { live } from "../../server/live.svelte";
@@ -6,10 +7,9 @@ import { geometryOf } from "../supports/review";
 import { drawnSlice, layersIn } from "./drawn-slice";
 import { type Fit, PlateView } from "./plate-view";
 
+/** All of one plate: another one has a panel of its own. */
 export interface PlateAsked {
   slice: SliceSummary;
-  /** The plate that is shown: its bed, else its print. The camera goes to another one's parts at once. */
-  of: string;
   /** The printer's model, for the bed under a plate that names none. */
   model?: string | undefined;
   /** The parts' colour when the slice has none. */
@@ -49,6 +49,7 @@ export class PlatePanel {
   cut = $state<number>();
   #top = $state(0);
   #tries = $state(0);
+  #views = $state(0);
   /** Why something is not drawn. */
   #failed = $state({ view: "", parts: "", review: "" });
 
@@ -62,7 +63,6 @@ export class PlatePanel {
   readonly #review = $derived(this.#drawn.review);
   readonly #color = $derived.by(() => this.#drawn.color || this.#asked.color || "");
   readonly #fit = $derived.by(() => this.#asked.fit ?? "plate");
-  readonly #of = $derived.by(() => this.#asked.of);
 
   layers = $derived(layersIn(this.#top, this.#drawn.layerHeight));
   layer = $derived.by(() => {
@@ -75,7 +75,7 @@ export class PlatePanel {
   /** To be made by a component, whose props it follows; `cube` is whether there is a view cube. */
   constructor(asked: PlateAsked, cube: boolean) {
     this.#asked = asked;
-    $effect(() => this.#open(cube));
+    $effect(() => this.#open(cube, this.#views));
     $effect(() => {
       const { width, depth, look } = this.#drawn;
       if (live.catalog || asked.room) this.view?.setPlate(width, depth, look);
@@ -84,53 +84,55 @@ export class PlatePanel {
     $effect(() => this.view?.setFit(this.#fit));
     $effect(() => this.view?.setLayer(this.layer < this.layers ? this.height : undefined));
     $effect(() => this.#drawParts(this.#tries));
-    // Another plate's is drawn anew, also where it is the same: the view has dropped it with the parts.
-    $effect(() => this.#drawReview(this.#tries, this.#of));
+    $effect(() => this.#drawReview(this.#tries));
     $effect(() => this.view?.showSupports(this.showing));
   }
 
-  /** Reads again what could not be read. */
+  /** Reads again what could not be read, and opens the view again where there is none. */
   retry(): void {
     this.#tries++;
+    if (!this.view) this.#views++;
   }
 
-  #open(cube: boolean): (() => void) | undefined {
+  #open(cube: boolean, _views: number): (() => void) | undefined {
     const { host } = this;
     if (!host) return undefined;
     let gone = false;
-    let view: PlateView | undefined;
+    const close = () => {
+      gone = true;
+      untrack(() => this.view)?.dispose();
+      this.view = undefined;
+    };
+    const fail = (error: unknown) => {
+      close();
+      this.ready = false;
+      this.seen = false;
+      this.#failed.view = NOT_DRAWN + message(error);
+    };
     const open = () => {
       if (gone) return;
       try {
-        view = new PlateView(host, cube, () => {
-          this.seen = true;
-        });
-        this.view = view;
+        this.view = new PlateView(host, cube, () => (this.seen = true), fail);
+        this.#failed.view = "";
       } catch (error) {
-        this.#failed.view = NOT_DRAWN + message(error);
+        fail(error);
       }
     };
     void myTurn().then(open);
-    return () => {
-      gone = true;
-      this.view = undefined;
-      view?.dispose();
-    };
+    return close;
   }
 
   #drawParts(_tries: number): (() => void) | undefined {
     const { view } = this;
-    const of = this.#of;
     if (!view || !this.#mesh) return undefined;
-    view.awaits(of);
     return this.#read("parts", NOT_DRAWN, blobBytes(this.#mesh), (stl) => {
-      view.setParts(stl, of);
+      view.setParts(stl);
       this.#top = view.top;
       this.ready = true;
     });
   }
 
-  #drawReview(_tries: number, _of: string): (() => void) | undefined {
+  #drawReview(_tries: number): (() => void) | undefined {
     const { view } = this;
     if (!view) return undefined;
     const read = this.#review ? geometryOf(this.#review) : Promise.resolve(undefined);

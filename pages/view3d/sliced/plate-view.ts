@@ -19,20 +19,23 @@ export class PlateView {
   #plate: Plate | undefined;
   #plateKey = "";
   #parts: ColorParts[] = [];
-  #which = "";
   /** What parts without a colour of their own are drawn in. */
   #color = "";
   readonly #review: ReviewDrawing;
   #fit: Fit = "plate";
 
-  /** Fails where the page can get no 3D context. `seen` is told of each picture. */
-  constructor(host: HTMLElement, cube: boolean, seen: () => void) {
+  /**
+   * Fails where the page can get no 3D context. `seen` is told of each picture, and `lost` why there will
+   * be no more.
+   */
+  constructor(host: HTMLElement, cube: boolean, seen: () => void, lost: (why: Error) => void) {
     this.#view = new Viewer(host, { cube, label: "The plate in 3D" });
     this.#cut = new LayerCut(this.#view);
     this.#review = new ReviewDrawing(this.#view.scene);
     this.#view.parts = () => this.#parts.map(({ mesh }) => mesh);
     this.#view.shows = () => this.#framedBox();
     this.#view.seen = seen;
+    this.#view.lost = lost;
   }
 
   get canvas(): HTMLCanvasElement {
@@ -66,17 +69,8 @@ export class PlateView {
     this.#view.shown();
   }
 
-  /** Nothing is seen of another plate's parts while those of this one are read. */
-  awaits(which: string): void {
-    if (this.#parts.length === 0 || which === this.#which) return;
-    this.#dropParts();
-    this.setReview(undefined);
-    this.#cut.through(this.#parts, this.#plate);
-    this.#view.renew();
-  }
-
-  /** `which` is the plate whose parts they are: the camera goes to another one's at once. */
-  setParts(stl: Uint8Array, which: string): void {
+  setParts(stl: Uint8Array): void {
+    const first = this.#parts.length === 0;
     const geometries = geometriesIn(stl);
     this.#dropParts();
     const { scene } = this.#view;
@@ -88,9 +82,7 @@ export class PlateView {
     this.#restyle();
     this.#cut.through(this.#parts, this.#plate);
     setTimeout(() => this.#grow(parts));
-    const fresh = which !== this.#which;
-    this.#which = which;
-    this.#view.shown(fresh);
+    this.#view.shown(first);
   }
 
   /** Cuts away all above a height, or nothing. */
