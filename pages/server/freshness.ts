@@ -56,3 +56,9 @@ export function trouble(error: unknown): { problem: string; detail: string } {
     error.cause instanceof TypeError;
   return { problem: cut ? UNREACHABLE : "Couldn't refresh", detail: message(error) };
 }
+
+/** The server does not have what was asked for. Some say so in words alone. */
+export const isMissing = (failure: unknown): boolean =>
+  failure instanceof ConnectError &&
+  (failure.code === Code.NotFound ||
+    (failure.code === Code.Unknown && /not.?found/i.test(failure.rawMessage)));

@@ -1,5 +1,6 @@
 import { type Bed, BedSchema, BedService } from "../../protocol";
 import { soon } from "./debounce";
+import { isMissing } from "./freshness";
 import { readList } from "./long-lists";
 import { COPIES } from "./offline-copies";
 import { Slot } from "./slot.svelte";
@@ -62,7 +63,10 @@ export class LiveBeds {
       return everything ? beds : this.#merged(heard, beds);
     } catch (error) {
       for (const id of heard) this.#heard.add(id);
-      this.#everything ||= everything;
+      // It may refuse to list any where one of them is gone.
+      const isGone = !everything && isMissing(error);
+      this.#everything ||= everything || isGone;
+      if (isGone) return this.#read();
       throw error;
     }
   };

@@ -40,6 +40,8 @@ class Server {
   folderCalls = 0;
   queueCalls: number[] = [];
   bedsFail = false;
+  /** Refuses to list beds where one of them is gone. */
+  missesGone = false;
   /** Awaited before the beds are told. */
   beforeBeds = async () => {};
   foldersFail = false;
@@ -83,6 +85,8 @@ class Server {
     this.bedCalls.push(ids);
     await this.beforeBeds();
     if (this.bedsFail) throw new ConnectError("busy", Code.Internal);
+    if (this.missesGone && !ids.every((id) => this.beds.some((bed) => bed.id === id)))
+      throw new ConnectError("The bed was not found", Code.NotFound);
     return { beds: ids.length ? this.beds.filter(({ id }) => ids.includes(id)) : this.beds };
   }
 
@@ -254,6 +258,16 @@ test("heard beds are put in their places, and those that are gone go", async () 
   await server.say(change(Topic.BEDS, "who"));
   await pass(400);
   expect(server.bedCalls).toEqual([["who"], []]);
+});
+
+test("a bed that is gone goes also where the server refuses to list it", async () => {
+  server.beds = [{ id: "a" }, { id: "b" }];
+  await start();
+  server.beds = [{ id: "a", title: "new" }];
+  server.missesGone = true;
+  await server.say(change(Topic.BEDS, "a"), change(Topic.BEDS, "b"));
+  await pass(200);
+  expect([live.beds.map(({ title }) => title), live.bedsFresh.problem]).toEqual([["new"], ""]);
 });
 
 test("a bed whose read failed is read with the next one", async () => {

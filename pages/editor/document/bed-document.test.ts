@@ -495,8 +495,12 @@ test("a deletion is taken back though others have put a part on the bed meanwhil
   expect(server.beds[0]?.groupId).toBe("set");
 });
 
-test("a bed that others delete or move away", async () => {
+test.each([
+  ["leaves out", false],
+  ["refuses for it", true],
+])("a bed that others delete or move away, which a list of beds %s", async (_, missesGone) => {
   const { server, document } = await open(plates("A:a0 B:b0"));
+  server.missesGone = missesGone;
   server.change("set", plates("B:b0"));
   await document.load();
   expect([document.id, document.gone]).toEqual(["B", false]);

@@ -18,6 +18,8 @@ export class FakeBeds {
   /** Makes a new bed. */
   made = async (folderId: string): Promise<Bed> => create(BedSchema, { folderId });
   versionsFail = false;
+  /** Refuses to list where something asked for is gone, in place of leaving it out. */
+  missesGone = false;
   /** Awaited before the versions are told as they were when asked. */
   beforeVersions = async () => {};
   /** Awaited before it goes back to a version. */
@@ -89,6 +91,9 @@ export class FakeBeds {
       listBeds: ({ ids, groupIds }) => {
         this.calls.push("listBeds");
         const isAsked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
+        const isThere = (id: string) => this.beds.some((bed) => [bed.id, bed.groupId].includes(id));
+        if (this.missesGone && ![...ids, ...groupIds].every(isThere))
+          throw new ConnectError("Bed not found", Code.Unknown);
         return { beds: this.beds.filter(isAsked) };
       },
       createBed: async ({ folderId }) => {

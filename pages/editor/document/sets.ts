@@ -1,5 +1,6 @@
 import type { Bed } from "../../../protocol";
 import { keep } from "../../server/compare";
+import { isMissing } from "../../server/freshness";
 import { beds } from "../../server/transport";
 
 /** A set as a save sends it. */
@@ -37,14 +38,14 @@ export class Sets {
   /** What the server has of them, and of those that these plates are in now. */
   async read(plates: readonly string[]): Promise<Bed[]> {
     const known = this.ids;
-    const list = known.length > 0 ? (await beds.listBeds({ groupIds: known })).beds : [];
+    const list = await listed("groupIds", known);
     const there = new Set(list.map(({ id }) => id));
     const ids = [...new Set(plates)].filter((id) => !there.has(id));
-    const elsewhere = ids.length > 0 ? (await beds.listBeds({ ids })).beds : [];
+    const elsewhere = await listed("ids", ids);
     if (elsewhere.length === 0) return list;
     if (known.length === 0) this.#begin(elsewhere[0]?.groupId);
     const groupIds = [...new Set([...elsewhere.map(({ groupId }) => groupId), ...this.ids])];
-    return (await beds.listBeds({ groupIds })).beds;
+    return listed("groupIds", groupIds);
   }
 
   /**
@@ -117,5 +118,17 @@ export class Sets {
       const folder = groupId === moved ? moved : "";
       return { ...plate, groupId, folderId: neighbor ? neighbor.folderId : folder };
     });
+  }
+}
+
+/** The beds that there are of those asked for. A server may refuse to list any where one of them is gone. */
+async function listed(by: "ids" | "groupIds", asked: readonly string[]): Promise<Bed[]> {
+  if (asked.length === 0) return [];
+  try {
+    return (await beds.listBeds({ [by]: asked })).beds;
+  } catch (failure) {
+    if (!isMissing(failure)) throw failure;
+    const each = asked.length > 1 ? asked.map((id) => listed(by, [id])) : [];
+    return (await Promise.all(each)).flat();
   }
 }
