@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
@@ -124,6 +124,21 @@ test("what was cut short, or holds nothing that can be read, is kept beside the 
   const { records: anew } = open(path);
   expect(anew.damage).toBe("gone");
   anew.close();
+});
+
+test("an earlier copy that a person puts back is whole", () => {
+  const path = join(testFolder(), "records");
+  const first = open(path);
+  first.things.put({ id: "a", says: "early" });
+  const earlier = readFileSync(path);
+  first.things.put({ id: "b", says: "late" });
+  first.records.close();
+  // Some time passes.
+  utimesSync(`${path}.size`, 0, 0);
+  writeFileSync(path, earlier);
+  const { records, things } = open(path);
+  expect([records.damage, things.list()]).toEqual([undefined, [{ id: "a", says: "early" }]]);
+  records.close();
 });
 
 test("a record that cannot be understood costs itself, and stays in the file set aside", () => {

@@ -105,7 +105,8 @@ export class Journal {
     const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
     const { changes, isDamaged, size } = readFrames(bytes);
     const safeSize = new SafeSize(`${path}.size`);
-    const isShort = size < safeSize.read();
+    const isPutBack = bytes.length > 0 && safeSize.isOlderThan(path);
+    const isShort = size < safeSize.read() && !isPutBack;
     const bundled = changes.map(({ table, bytes }) => (table === BUNDLE && bytes?.length) || 0);
     const base = bundled.reduce((sum, length) => sum + length, 0);
     const journal = new Journal(path, safeSize, bytes.length, base);

@@ -1,4 +1,13 @@
-import { closeSync, constants, fsyncSync, openSync, readSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  constants,
+  fstatSync,
+  fsyncSync,
+  openSync,
+  readSync,
+  statSync,
+  writeSync,
+} from "node:fs";
 import { encode, readFrames } from "./frames";
 
 /** Always as long, so that each note takes the place of the one before. */
@@ -18,6 +27,11 @@ export class SafeSize {
     const bytes = written(0);
     const length = readSync(this.#file, bytes, 0, bytes.length, 0);
     return Number(readFrames(bytes.subarray(0, length)).changes[0]?.id ?? 0);
+  }
+
+  /** Whether the file was changed since by somebody who notes no sizes: a person put back a copy of it. */
+  isOlderThan(path: string): boolean {
+    return fstatSync(this.#file).mtimeMs < statSync(path).ctimeMs;
   }
 
   note(size: number): void {
