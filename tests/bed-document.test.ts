@@ -27,7 +27,7 @@ const oneOf = <T>(list: readonly T[]): T | undefined => list[random(list.length)
 
 /** What people are told when an edit, its save or its print fails. */
 const EXPECTED =
-  /already has the id|connection dropped|changed since|in another folder|has no parts|Say which beds|bed is gone|was not found|was not deleted|any more/;
+  /already has the id|connection dropped|changed since|in another folder|has no parts|deleted or emptied|is gone|was not found|was not deleted|any more/;
 
 beforeEach(() => {
   vi.useFakeTimers({
@@ -112,15 +112,23 @@ class Person {
     this.document = this.editor.document;
     const act = this.document.act.bind(this.document);
     vi.spyOn(this.document, "act").mockImplementation((what, run, overtaken) => {
+      const brought = new Set<string>();
       const noted: typeof run = async (plates) => {
         const after = await run(plates);
+        const there = new Set(thingsOn(plates));
+        for (const id of thingsOn(after)) if (!there.has(id)) brought.add(id);
         note(plates, after);
         const isNew = (id: string) => !plates.some((plate) => plate.id === id);
         if (what === "added a plate")
           for (const { id } of after.filter((plate) => isNew(plate.id))) added.add(id);
         return after;
       };
-      return act(what, noted, overtaken);
+      return act(what, noted, (plates) => {
+        const why = overtaken?.(plates) ?? "";
+        // New parts go no further when others have deleted the plate that they were for.
+        if (why) for (const id of brought) removed.add(id);
+        return why;
+      });
     });
   }
 
@@ -135,6 +143,7 @@ class Person {
       case 1:
       case 2:
         return editor.incoming.paste(
+          document.id,
           Array.from({ length: 1 + random(2) }, () => {
             const name = `${document.id} ${++this.parts}`;
             return { item: create(BedItemSchema, { name, engrave: true }), mesh: "", ownId: false };
@@ -149,22 +158,22 @@ class Person {
       case 6:
         return editor.edits.remove([part]);
       case 7:
-        return editor.edits.createPlate();
+        return editor.edits.createPlate(document.id);
       case 8:
         return document.plates.length > 2
           ? editor.edits.deletePlate(plate)
           : editor.incoming.duplicate([part]);
       case 9:
-        return editor.layouts.arrange([], false, random(2) > 0);
+        return random(2) > 0 ? editor.layouts.arrangeAll() : editor.layouts.arrange([document.id]);
       case 10:
-        return editor.layouts.orient([part]);
+        return editor.layouts.orient([], [part]);
       case 11:
-        return editor.edits.settings({ chosen: { infillPercent: 5 * random(10) } });
+        return editor.edits.settings([document.id], { chosen: { infillPercent: 5 * random(10) } });
       case 12:
         // Some of them are taken, and refused.
         return editor.marks.uidIs(part, `lamp-${random(6)}`);
       case 13:
-        return editor.queueView.queue(false, false, editor.selection.picked);
+        return editor.queueView.queue([document.id], false);
       case 14:
         return document.redo();
       default:

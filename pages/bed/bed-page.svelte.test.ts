@@ -207,7 +207,8 @@ test("of beds opened one after another only the last ones are kept", async () =>
   const alive = editors.filter((editor) => editor.deref());
   expect(alive.length).toBeLessThan(14);
   // Those still hold up whoever quits.
-  alive[0]?.deref()?.edits.createPlate();
+  const editor = alive[0]?.deref();
+  editor?.edits.createPlate(editor.document.id);
   await pass();
   expect(vi.mocked(window.quarn.unsaved).mock.calls).toEqual([["edits"], [""]]);
 });

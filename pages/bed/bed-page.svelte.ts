@@ -56,8 +56,8 @@ export class BedPage {
   readonly #unseen = new UnseenPlates(() => (this.route.active ? this.editor : undefined));
   /** With those on the other plates that nothing can print. */
   readonly allProblems: Problems = $derived(new Map([...this.#unseen.problems, ...this.problems]));
-  /** Beds to add as plates are being chosen. */
-  adding = $state(false);
+  /** The plate beside which beds are being chosen to be plates as well, by its id. */
+  adding = $state("");
   /** The plate that the person is asked whether to delete, by its id. */
   deleting = $state("");
   history = $state(false);
@@ -145,13 +145,22 @@ export class BedPage {
     this.mode = "move";
     this.sliced = false;
     this.history = false;
-    this.adding = false;
+    this.adding = "";
     this.deleting = "";
   }
 
   openPlate(id: string, add: boolean): void {
     if (add) this.editor?.selection.openPlate(id, true);
     else this.editor?.selection.open(id);
+  }
+
+  /** Makes a plate beside the one open, and opens it unless another one was opened meanwhile. */
+  async createPlate(): Promise<void> {
+    const { editor, bed } = this;
+    if (!editor || !bed) return;
+    const began = performance.now();
+    const made = await editor.edits.createPlate(bed.id);
+    if (made && editor.document.id === bed.id) editor.selection.open(made, began);
   }
 
   /** Deletes a plate, at once only where nothing is lost with it. */
@@ -175,8 +184,8 @@ export class BedPage {
   /** Queues plates of the bed open now, whichever is open once they are saved. */
   readonly queue = $derived.by(() => {
     const { editor } = this;
-    return async ({ all, picked, ready }: QueueRequest): Promise<void> => {
-      const queued = (await editor?.queueView.queue(all, ready, picked)) ?? [];
+    return async ({ plates, ready }: QueueRequest): Promise<void> => {
+      const queued = (await editor?.queueView.queue(plates, ready)) ?? [];
       track("bed_queued", { beds: queued.length, from: "bed" });
       const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
       toast({
@@ -191,7 +200,10 @@ export class BedPage {
     const { editor, bed } = this;
     if (!editor || !bed) return;
     const copy = await this.copying.run([bed.id], () =>
-      toldElsewhere(() => editor.edits.copy(), `${bed.title || "The bed"} could not be copied`),
+      toldElsewhere(
+        () => editor.edits.copy(bed.id),
+        `${bed.title || "The bed"} could not be copied`,
+      ),
     );
     if (copy)
       leadOn(router.path === path, `Copied: ${copy.title}`, () => router.go(`/bed/${copy.id}`));

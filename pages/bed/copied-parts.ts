@@ -28,7 +28,8 @@ export function pasted(page: BedPage, event: ClipboardEvent): void {
   const parts = to && event.clipboardData ? takeFrom(event.clipboardData) : [];
   if (!to || parts.length === 0) return;
   event.preventDefault();
+  const { id: plate } = to.document;
   withOwnIds(parts, to.document)
-    .then((own) => to.incoming.paste(own))
+    .then((own) => to.incoming.paste(plate, own))
     .catch(refusedHere);
 }

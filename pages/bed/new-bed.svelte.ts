@@ -43,7 +43,8 @@ export class NewBed {
     const entry = query.get("entry");
     if (entry)
       editorFor(id)
-        .incoming.addEntries([{ id: entry, name: "the part" }])
+        .incoming.onto(id)
+        .addEntries([{ id: entry, name: "the part" }])
         .catch(refusedHere);
     return id;
   }

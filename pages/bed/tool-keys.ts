@@ -30,8 +30,11 @@ const RULES: Record<string, Rule> = {
   s: (page) => {
     page.supports = !page.supports;
   },
-  a: (page) => void page.editor?.layouts.arrange().catch(refusedHere),
-  o: (page) => void page.editor?.layouts.orient(page.editor.selection.chosen).catch(refusedHere),
+  a: ({ editor }) => void editor?.layouts.arrange(editor.selection.acting).catch(refusedHere),
+  o: ({ editor }) => {
+    const { acting, chosen } = editor?.selection ?? {};
+    editor?.layouts.orient(acting ?? [], chosen).catch(refusedHere);
+  },
 };
 
 /** Gives a key to what it does on the page; says whether it was taken. */

@@ -6,7 +6,6 @@ import type { EntryAsked } from "../incoming/parts-target";
 import { leadOn } from "../kit/lead-on";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
-import type { Editor } from "./editor";
 import { editorFor } from "./editors";
 
 /** The parts on their way onto a new bed, by their ids. */
@@ -18,22 +17,21 @@ export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
   if (ontoNewBed.has(...ids)) return;
   const { path } = router;
   const route = await ontoNewBed.run(ids, () =>
-    newBedWith(({ incoming }) => incoming.addEntries(parts)),
+    newBedWith((bedId) => editorFor(bedId).incoming.onto(bedId).addEntries(parts)),
   );
   const words = `On a new bed: ${lotName(parts)}`;
   leadOn(router.path === path, words, () => router.go(route));
 }
 
 /** Makes a bed, has `fill` put something on it, and gives its route. It goes again if nothing came. */
-export async function newBedWith(fill: (editor: Editor) => Promise<void>): Promise<string> {
+export async function newBedWith(fill: (bedId: string) => Promise<void>): Promise<string> {
   const { bed } = await beds.createBed({});
   track("bed_made");
   const { id = "", groupId = "", version = 0 } = bed ?? {};
-  const editor = editorFor(id);
   try {
-    await fill(editor);
+    await fill(id);
   } catch (failure) {
-    const isEmpty = editor.document.plates.every(({ items }) => items.length === 0);
+    const isEmpty = editorFor(id).document.plates.every(({ items }) => items.length === 0);
     // Nobody waits for it: it is sent until a server that is away is back.
     if (isEmpty)
       beds.saveSets({ what: "deleted the bed", sets: [{ groupId, version }] }).catch(() => {});

@@ -207,14 +207,16 @@ test("what was painted by other means goes only when supports are painted", asyn
 
 test("a bed is renamed whichever plate is open, and a plate's edits reach the plates acted on", async () => {
   const { document, editor } = await open(plates("A: B:"));
-  await editor.edits.rename("Hooks", "B");
-  await editor.edits.rename("", "A");
+  await editor.edits.rename("B", "Hooks");
+  await editor.edits.rename("A", "");
   expect(document.plates.map(({ name, title }) => [name, title])).toEqual([
     ["", ""],
     ["Hooks", "Hooks"],
   ]);
-  await expect(editor.edits.rename("Gone", "C")).rejects.toThrow("This bed is gone");
-  await expect(editor.edits.addPlates(["C"])).rejects.toThrow("A bed at the top has no folder");
+  await expect(editor.edits.rename("C", "Gone")).rejects.toThrow("This bed is gone");
+  await expect(editor.edits.addPlates("A", ["C"])).rejects.toThrow(
+    "A bed at the top has no folder",
+  );
 });
 
 test("plates are queued and copied as they are saved, or not at all", async () => {
@@ -222,27 +224,21 @@ test("plates are queued and copied as they are saved, or not at all", async () =
   const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
   server.before = () => wait(100);
   await move(editor, "a", 5);
-  const queued = editor.queueView.queue(true, true, editor.selection.picked);
-  const copied = editor.edits.copy();
+  const queued = editor.queueView.queue(["A", "B", "C"], true);
+  const copied = editor.edits.copy("A");
   await pass(50);
   expect(queue.asked).toEqual([]);
   await pass(500);
   await queued;
   const copy = await copied;
   expect(copy && written([copy])).toBe("copy of A:a5");
-  editor.selection.openPlate("C", true);
-  await editor.queueView.queue(false, false, editor.selection.picked);
-  editor.selection.openPlate("B");
-  await editor.queueView.queue(false, false, editor.selection.picked);
-  expect(queue.asked).toEqual(["ready A,C", "later A,C", "later B"]);
+  expect(queue.asked).toEqual(["ready A,C"]);
   server.refuses = () => "No";
   await move(editor, "a", 6);
-  const refused = expect(
-    editor.queueView.queue(true, true, editor.selection.picked),
-  ).rejects.toThrow("No");
+  const refused = expect(editor.queueView.queue(["A"], true)).rejects.toThrow("No");
   await pass(500);
   await refused;
-  expect(queue.asked).toHaveLength(3);
+  expect(queue.asked).toHaveLength(1);
 });
 
 test("in the queue's view an emptied plate loses its prints and a new one waits for later", async () => {
@@ -255,10 +251,9 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
     editor.queueView.numberOf("A"),
     editor.queueView.queuePart("B"),
   ]).toEqual(["B:b0 A:a0", 2, "Ready"]);
-  await editor.edits.createPlate();
-  await move(editor, "a", 3, document.id);
+  const made = await editor.edits.createPlate("A");
+  await move(editor, "a", 3, made);
   await document.allSaved();
-  const made = document.id;
   expect(queue.asked).toEqual(["cancel A job", `later ${made}`]);
   expect(editor.queueView.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
   // Once it has been printed it is not queued again.

@@ -46,8 +46,8 @@ export class Editor {
     });
     this.queueView = new QueueView(this.document);
     this.selection = new Selection(this.document, this.queueView);
-    this.edits = new Edits(this.document, this.selection);
-    this.layouts = new Layouts(this.document, this.selection, this.queueView);
+    this.edits = new Edits(this.document);
+    this.layouts = new Layouts(this.document, this.queueView);
     this.incoming = new Incoming(this.document, this.selection, this.layouts);
     this.marks = new Marks(this.document, this.edits);
   }

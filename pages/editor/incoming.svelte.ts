@@ -34,16 +34,14 @@ type Ask = AskedPart[] | (() => Promise<AskedPart[]>);
 /** A part that could not be brought in, to be tried again. */
 export interface LeftOut {
   name: string;
+  /** The plate that it is for. */
+  plate: string;
   why: string;
   ask: Ask;
 }
 
-/** New parts on their way to the plates, where each is put where there is room. */
-export class Incoming implements PartsTarget {
-  readonly into = "the bed";
-  readonly added = "On the bed";
-  readonly counts = true;
-  readonly offersAgain = true;
+/** New parts on their way to plates, each to the one that it was meant for, where there is room. */
+export class Incoming {
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
   /** How often new parts have come and were chosen. */
@@ -58,22 +56,27 @@ export class Incoming implements PartsTarget {
     this.#layouts = layouts;
   }
 
-  /** Brings parts in and puts them on the plate open; fails when some could not be, after the others are. */
-  async add(ask: Ask, name: string, lot?: Lot): Promise<void> {
+  /** Where a source of parts puts those for one plate. */
+  onto(plate: string): OntoPlate {
+    return new OntoPlate(this, plate);
+  }
+
+  /** Brings parts in and puts them on a plate; fails when some could not be, after the others are. */
+  async add(plate: string, ask: Ask, name: string, lot?: Lot): Promise<void> {
     const batch = new Bringing(name, lot);
     this.coming = [...this.coming, batch];
     try {
-      if (!this.#document.bed) await this.#document.load();
+      if (!this.#document.holds(plate)) await this.#document.load();
       const asked = typeof ask === "function" ? await batch.ready(ask()) : ask;
       const brought = await batch.bring(asked);
       const parts = brought.flatMap((part, i) =>
         part ? partsOf(part, asked[i]?.part.copies ?? 1) : [],
       );
-      if (parts.length > 0) await this.#putBrought(parts, batch);
+      if (parts.length > 0) await this.#putBrought(plate, parts, batch);
       const failure = batch.failure("on the plate");
       if (failure) throw failure;
     } catch (failure) {
-      this.leftOut = [...this.leftOut, ...leftOutOf(batch, ask, failure)];
+      this.leftOut = [...this.leftOut, ...leftOutOf(plate, batch, ask, failure)];
       if (batch.stopped || batch.parts.length > 0) throw failure;
       const all = Array.isArray(ask) ? [...ask.keys()] : [0];
       throw new SomeFailed(message(failure), all);
@@ -84,19 +87,17 @@ export class Incoming implements PartsTarget {
 
   tryAgain(part: LeftOut): Promise<void> {
     this.forget(part);
-    return this.add(part.ask, part.name);
+    return this.add(part.plate, part.ask, part.name);
   }
 
   forget(part: LeftOut): void {
     this.leftOut = this.leftOut.filter((other) => other !== part);
   }
 
-  async #putBrought(parts: BedItem[], batch: Bringing): Promise<void> {
+  async #putBrought(plate: string, parts: BedItem[], batch: Bringing): Promise<void> {
     batch.doing = "laying";
-    if (!this.#document.bed) await this.#document.load();
-    if (!this.#document.bed)
-      throw new Error(this.#document.error || "The bed is gone; the parts are in the Library");
-    const plate = this.#document.id;
+    if (!this.#document.holds(plate)) await this.#document.load();
+    if (!this.#document.holds(plate)) throw new Error(this.#document.error || PLATE_GONE);
     const turned = await onBestFaces(parts).catch(() => undefined);
     batch.check();
     batch.doing = "putting";
@@ -110,22 +111,8 @@ export class Incoming implements PartsTarget {
     void this.#layouts.placeLoose();
   }
 
-  addFiles(paths: string[], copies = 1): Promise<void> {
-    return eachFile(paths, (path, name, lot) =>
-      this.add(async () => [{ part: await filePart(path, copies), name }], name, lot),
-    );
-  }
-
-  addOnshape(refs: ChosenPart[]): Promise<void> {
-    return this.add(onshapeParts(refs), lotName(refs));
-  }
-
-  addEntries(entries: EntryAsked[], copies = 1): Promise<void> {
-    return this.add(entryParts(entries, copies), lotName(entries));
-  }
-
-  paste(parts: PastedPart[]): Promise<void> {
-    const line = filamentIn(this.#document.bed?.settings);
+  paste(plate: string, parts: PastedPart[]): Promise<void> {
+    const line = filamentIn(this.#document.plate(plate)?.settings);
     const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
     const copies = parts.map(({ item, mesh, ownId }) => {
       const copy = anotherCopy(item);
@@ -136,7 +123,7 @@ export class Incoming implements PartsTarget {
       if (ownId && !uids.has(item.uid)) Object.assign(copy, { uid: item.uid, uidCustom: true });
       return copy;
     });
-    return this.#put("paste", "pasted", this.#document.id, copies);
+    return this.#put("paste", "pasted", plate, copies);
   }
 
   async #put(
@@ -147,7 +134,14 @@ export class Incoming implements PartsTarget {
     putOn: PutOn = this.#withRoom,
   ): Promise<void> {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
-    await timed(label, () => this.#document.act(`${did} ${plural(parts.length, "part")}`, run));
+    const what = `${did} ${plural(parts.length, "part")}`;
+    await timed(label, () =>
+      this.#document.act(
+        what,
+        run,
+        unlessGone(() => [plate]),
+      ),
+    );
     // The field that somebody types in may be of the parts chosen before.
     if (typing()) return;
     this.#selection.chosen = parts.map(({ id }) => id);
@@ -160,26 +154,71 @@ export class Incoming implements PartsTarget {
   duplicate(ids: readonly string[]): Promise<void> {
     let copies: { plate: string; parts: BedItem[] }[] | undefined;
     const run = async (plates: Bed[]) => {
-      copies ??= plates.map(({ id, items }) => ({
-        plate: id,
-        parts: items.filter((item) => ids.includes(item.id)).map(anotherCopy),
-      }));
+      copies ??= plates
+        .map(({ id, items }) => ({
+          plate: id,
+          parts: items.filter((item) => ids.includes(item.id)).map(anotherCopy),
+        }))
+        .filter(({ parts }) => parts.length > 0);
       let result = plates;
       for (const { plate, parts } of copies)
         result = await withNew(result, plate, parts, this.#withRoom);
       return result;
     };
-    return timed("copy", () => this.#document.act("", run));
+    const overtaken = unlessGone(() => copies?.map(({ plate }) => plate) ?? []);
+    return timed("copy", () => this.#document.act("", run, overtaken));
   }
 }
 
-function leftOutOf({ name, parts, stopped }: Bringing, ask: Ask, failure: unknown): LeftOut[] {
+/** Puts parts on one plate, whichever is open by the time that they come. */
+class OntoPlate implements PartsTarget {
+  readonly into = "the bed";
+  readonly added = "On the bed";
+  readonly counts = true;
+  readonly offersAgain = true;
+  readonly #incoming: Incoming;
+  readonly #plate: string;
+
+  constructor(incoming: Incoming, plate: string) {
+    this.#incoming = incoming;
+    this.#plate = plate;
+  }
+
+  get coming(): Bringing[] {
+    return this.#incoming.coming;
+  }
+
+  addFiles(paths: string[], copies = 1): Promise<void> {
+    return eachFile(paths, (path, name, lot) =>
+      this.#add(async () => [{ part: await filePart(path, copies), name }], name, lot),
+    );
+  }
+
+  addOnshape(refs: ChosenPart[]): Promise<void> {
+    return this.#add(onshapeParts(refs), lotName(refs));
+  }
+
+  addEntries(entries: EntryAsked[], copies = 1): Promise<void> {
+    return this.#add(entryParts(entries, copies), lotName(entries));
+  }
+
+  #add(ask: Ask, name: string, lot?: Lot): Promise<void> {
+    return this.#incoming.add(this.#plate, ask, name, lot);
+  }
+}
+
+function leftOutOf(
+  plate: string,
+  { name, parts, stopped }: Bringing,
+  ask: Ask,
+  failure: unknown,
+): LeftOut[] {
   if (stopped) return [];
   // It had to be read or sent first, and that failed.
-  if (parts.length === 0) return [{ name, why: message(failure), ask }];
+  if (parts.length === 0) return [{ name, plate, why: message(failure), ask }];
   return parts.flatMap(({ name, stage, why }, i) => {
     const asked = Array.isArray(ask) ? ask.slice(i, i + 1) : ask;
-    return stage === "failed" ? { name, why, ask: asked } : [];
+    return stage === "failed" ? { name, plate, why, ask: asked } : [];
   });
 }
 
@@ -187,6 +226,12 @@ type PutOn = (plates: Bed[], plate: string, parts: BedItem[]) => Bed[] | Promise
 
 const withLoose: PutOn = (plates, plate, parts) =>
   plates.map((one) => (one.id === plate ? { ...one, items: [...one.items, ...parts] } : one));
+
+const PLATE_GONE = "The plate they were for is gone; the parts are in the Library";
+
+/** New parts go nowhere else when others have deleted their plate. */
+const unlessGone = (on: () => string[]) => (plates: Bed[]) =>
+  on().every((id) => plates.some((plate) => plate.id === id)) ? "" : PLATE_GONE;
 
 /** The plates with new parts put on one; those that are there already come only once. */
 async function withNew(
@@ -197,9 +242,5 @@ async function withNew(
 ): Promise<Bed[]> {
   const there = new Set(plates.flatMap(({ items }) => items.map(({ id }) => id)));
   const missing = parts.filter(({ id }) => !there.has(id));
-  // The plate may have been deleted by others.
-  const on = plates.find(({ id }) => id === plate) ?? plates[0];
-  if (missing.length === 0) return plates;
-  if (!on) throw new Error("This bed is gone");
-  return putOn(plates, on.id, missing);
+  return missing.length > 0 ? putOn(plates, plate, missing) : plates;
 }

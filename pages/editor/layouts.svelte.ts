@@ -9,7 +9,6 @@ import * as engine from "./engine-calls/layouts";
 import { poolsOf } from "./engine-calls/pools";
 import { timed } from "./log-times";
 import type { QueueView } from "./queue/queue-view.svelte";
-import type { Selection } from "./selection.svelte";
 import { unturnedParts } from "./unturned-parts";
 
 /** A layout that is done sooner shows no sign of its work. */
@@ -26,6 +25,8 @@ export class Layouts {
   note = $state("");
   /** The room between parts, in mm, with which a plate fewer would do; 0 for none. */
   closer = $state(0);
+  /** The sets that this would do for. */
+  #closerIn: readonly string[] = [];
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
   /** Why parts without a place could not be given one the last time; empty when they were. */
@@ -41,12 +42,10 @@ export class Layouts {
   /** How large the plates were that it has laid out, in mm², by plate. */
   readonly #sizes = new Map<string, number>();
   readonly #document: BedDocument;
-  readonly #selection: Selection;
   readonly #queueView: QueueView;
 
-  constructor(document: BedDocument, selection: Selection, queueView: QueueView) {
+  constructor(document: BedDocument, queueView: QueueView) {
     this.#document = document;
-    this.#selection = selection;
     this.#queueView = queueView;
   }
 
@@ -129,45 +128,53 @@ export class Layouts {
   }
 
   /**
-   * Lays out the parts named around the others, or all parts of the plates acted on, several plates
-   * together. With `every` each set goes on as few plates as hold it; with `byPart` each part with its
-   * copies gets plates of its own. Only plates that print alike share parts.
+   * Lays out all parts of these plates, of several together; or those named around the others,
+   * wherever they are. Only plates that print alike share parts.
    */
-  arrange(ids: readonly string[] = [], byPart = false, every = false): Promise<void> {
-    const { acting } = this.#selection;
-    if (ids.length === 0 && (byPart || every))
-      return this.#layout("arranged", (plates) => this.#layAll(plates, byPart, every));
-    if (ids.length === 0 && acting.length > 1) return this.#layTogether("arranged", acting);
-    const on = ids.length > 0 ? this.#document.platesOf(ids) : acting;
+  arrange(on: readonly string[], parts: readonly string[] = []): Promise<void> {
     const { arranging } = this.#queueView;
-    return this.#layout("arranged", (plates) =>
-      this.#layEach(plates, on, ids, (set, plate, parts) =>
-        engine.arrange(set, plate, parts, false, false, arranging),
-      ),
+    return this.#layOut("arranged", on, parts, (set, plate, ids) =>
+      engine.arrange(set, plate, ids, false, false, arranging),
     );
   }
 
-  /** Lays parts on the faces they print best on, and finds them room again. */
-  orient(ids: readonly string[] = []): Promise<void> {
-    const { acting } = this.#selection;
-    if (ids.length === 0 && acting.length > 1) return this.#layTogether("oriented", acting);
-    const on = ids.length > 0 ? this.#document.platesOf(ids) : acting;
-    return this.#layout("oriented", (plates) => this.#layEach(plates, on, ids, engine.orient));
+  /** The same, once they lie on the faces they print best on. */
+  orient(on: readonly string[], parts: readonly string[] = []): Promise<void> {
+    return this.#layOut("oriented", on, parts, engine.orient);
+  }
+
+  #layOut(
+    what: "arranged" | "oriented",
+    on: readonly string[],
+    parts: readonly string[],
+    layer: Layer,
+  ): Promise<void> {
+    if (parts.length === 0 && on.length > 1) return this.#layTogether(what, on);
+    const plates = parts.length > 0 ? this.#document.platesOf(parts) : on;
+    return this.#layout(what, (now) => this.#layEach(now, plates, parts, layer));
+  }
+
+  /**
+   * Lays each set out on as few plates as hold it, or with `byPart` each part with its copies on
+   * plates of its own.
+   */
+  arrangeAll(byPart = false): Promise<void> {
+    return this.#layout("arranged", (plates) => this.#layAll(plates, byPart));
   }
 
   /** Takes the room between parts that the last layout proposed, and lays every plate out with it. */
   async useCloser(): Promise<void> {
-    const { closer: partGap } = this;
-    const { setId } = this.#document;
+    const partGap = this.closer;
+    const sets = this.#closerIn;
     if (!partGap) return;
     await this.#document.act("", (plates) =>
       plates.map((plate) =>
-        plate.groupId === setId && plate.settings
+        sets.includes(plate.groupId) && plate.settings
           ? { ...plate, settings: { ...plate.settings, partGap } }
           : plate,
       ),
     );
-    await this.arrange([], false, true);
+    await this.arrangeAll();
   }
 
   async #layout(what: "arranged" | "oriented", run: Run): Promise<void> {
@@ -187,7 +194,7 @@ export class Layouts {
   }
 
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
-  async #layAll(plates: Bed[], byPart: boolean, every: boolean): Promise<Bed[]> {
+  async #layAll(plates: Bed[], byPart: boolean): Promise<Bed[]> {
     const { arranging, hidden } = this.#queueView;
     const sets = arranging
       ? [plates.filter(({ id }) => !hidden.has(id))]
@@ -195,7 +202,7 @@ export class Layouts {
     let result = plates;
     for (const pool of [...sets].flatMap(poolsOf)) {
       const [{ id: first }] = pool as [Bed];
-      const laid = await engine.arrange(pool, first, [], byPart, every, arranging);
+      const laid = await engine.arrange(pool, first, [], byPart, !byPart, arranging);
       result = this.#withLayout(result, pool, laid);
     }
     return result;
@@ -264,6 +271,7 @@ export class Layouts {
     if (note) {
       this.note = note;
       this.closer = closer;
+      this.#closerIn = set.map(({ groupId }) => groupId);
     }
     const were = new Set(set.flatMap(({ items }) => items));
     for (const item of laid.flatMap(({ items }) => items))

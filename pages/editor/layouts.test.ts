@@ -43,7 +43,7 @@ test("a slow layout says that it works, and loses nothing that came meanwhile", 
   server.before = () => wait(100);
   pace.wait = () => wait(1000);
   await move(editor, "a", 6);
-  const layout = editor.layouts.arrange();
+  const layout = editor.layouts.arrange(["A"]);
   const moved = move(editor, "b", 55);
   await pass(140);
   expect(editor.layouts.working).toBe("");
@@ -64,7 +64,7 @@ test("plates chosen together are laid out as one, but for one that prints", asyn
   editor.selection.openPlate("B", true);
   editor.selection.openPlate("C", true);
   expect(editor.selection.acting).toEqual(["A", "B", "C"]);
-  await editor.layouts.arrange();
+  await editor.layouts.arrange(editor.selection.acting);
   await document.allSaved();
   expect(kept()).toBe("A:a0 b10 C:c8");
   expect(server.saves[0]?.what).toBe("arranged");
@@ -83,11 +83,8 @@ test("only plates that print alike share parts", async () => {
     ...plates("C:c8", settings("PLA", 2)),
   ];
   const ways = [
-    (editor: Editor) => editor.layouts.arrange([], false, true),
-    (editor: Editor) => {
-      for (const id of ["B", "C"]) editor.selection.openPlate(id, true);
-      return editor.layouts.arrange();
-    },
+    (editor: Editor) => editor.layouts.arrangeAll(),
+    (editor: Editor) => editor.layouts.arrange(["A", "B", "C"]),
   ];
   for (const way of ways) {
     const { document, editor } = await open(beds);
@@ -96,7 +93,7 @@ test("only plates that print alike share parts", async () => {
   }
   // What has no room on its plate passes by those of another material, too.
   const { document, editor } = await open(beds);
-  await editor.incoming.paste(pasted("1", "2", "3", "4", "5", "6"));
+  await editor.incoming.paste("A", pasted("1", "2", "3", "4", "5", "6"));
   expect(names(document.plates).map((on) => on.join(""))).toEqual(["12345", "", "6"]);
 });
 
@@ -123,7 +120,7 @@ test.each([
     const next = others.shift();
     if (next) server.change("set", plates(next));
   };
-  await editor.incoming.paste(pasted("x"));
+  await editor.incoming.paste("A", pasted("x"));
   if (byHand) await move(editor, editor.selection.chosen[0] ?? "", there);
   await pass(1000);
   expect(document.settled).toBe(true);
@@ -138,7 +135,7 @@ test("a part that finds no room on the smallest printer's plate is laid out agai
     const placement = create(PlacementSchema, { x: -10 });
     return { plates: [{ ...plate, items: [{ ...item, placement }] } as Bed], note: "", closer: 0 };
   });
-  await editor.incoming.paste(pasted("x"));
+  await editor.incoming.paste("A", pasted("x"));
   await pass(1000);
   await document.allSaved();
   expect(kept()).toMatch(/^A:\w+0$/);
@@ -150,7 +147,10 @@ test("parts come where there is room, each as a part of its own", async () => {
   const { server, document, editor } = await open(plates("A:a5"));
   const textMarks = [{ id: "old", text: "Left" }];
   const item = create(BedItemSchema, { name: "red", uid: "lamp", uidCustom: true, textMarks });
-  await editor.incoming.paste([false, true].map((ownId) => ({ item, mesh: "", ownId })));
+  await editor.incoming.paste(
+    "A",
+    [false, true].map((ownId) => ({ item, mesh: "", ownId })),
+  );
   await document.allSaved();
   expect(server.saves[0]?.what).toBe("pasted 2 parts");
   const [, first, second] = server.beds[0]?.items ?? [];
@@ -174,13 +174,13 @@ test("parts are brought in, and put on also when others fail or the engine does"
       }),
   });
   const entries = ["x", "bad", "y"].map((id) => ({ id, name: id }));
-  await expect(editor.incoming.addEntries(entries)).rejects.toThrow(
+  await expect(editor.incoming.onto("A").addEntries(entries)).rejects.toThrow(
     "1 part of 3 could not be brought in, the rest are on the plate",
   );
   expect(names(document.plates)).toEqual([["", "x", "y"]]);
   const broken = new Error("The layout engine stopped. Try again.");
   pace.wait = () => Promise.reject(broken);
-  await editor.incoming.add(entryParts([{ id: "z", name: "z" }], 0), "z");
+  await editor.incoming.add("A", entryParts([{ id: "z", name: "z" }], 0), "z");
   await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
   const last = () => {
@@ -202,7 +202,7 @@ test("parts are brought in, and put on also when others fail or the engine does"
   await document.load();
   expect(last()).toEqual([30, 1, ""]);
 
-  const stopped = expect(editor.incoming.addEntries(entries)).rejects.toThrow("Stopped");
+  const stopped = expect(editor.incoming.onto("A").addEntries(entries)).rejects.toThrow("Stopped");
   editor.incoming.coming[0]?.cancel();
   await stopped;
   expect([editor.incoming.coming, names(document.plates)[0]?.length]).toEqual([[], 4]);
@@ -223,7 +223,7 @@ test("a part that failed is told once: where it can be tried again, else where t
     expect(await bringTo(to, () => to.addFiles(["/a.stl"]))).toBe(false);
     return shownRefusal.current?.text;
   };
-  expect([await told(editor.incoming), editor.incoming.leftOut[0]?.why]).toEqual([
+  expect([await told(editor.incoming.onto("A")), editor.incoming.leftOut[0]?.why]).toEqual([
     undefined,
     "It is gone",
   ]);
@@ -233,7 +233,7 @@ test("a part that failed is told once: where it can be tried again, else where t
 test("an edit that the engine fails at changes nothing and stops no other", async () => {
   const { document, editor } = await open(plates("A:a5"));
   vi.mocked(engine.put).mockRejectedValueOnce(new Error("stopped"));
-  const failed = expect(editor.incoming.paste(pasted("x"))).rejects.toThrow("stopped");
+  const failed = expect(editor.incoming.paste("A", pasted("x"))).rejects.toThrow("stopped");
   await move(editor, "a", 6);
   await failed;
   await document.undo();

@@ -25,8 +25,8 @@ function queueing(group: Bed[], drawn: Record<string, string> = {}, others = {})
     problems: found(drawn),
     picked: [] as string[],
     oncheck: async () => found(others),
-    onqueue: async ({ all, picked, ready }: QueueRequest) => {
-      queued.push(`${all ? "all" : picked.join() || "this"} ${ready ? "ready" : "later"}`);
+    onqueue: async ({ plates, ready }: QueueRequest) => {
+      queued.push(`${plates} ${ready ? "ready" : "later"}`);
     },
   };
   const seen = { yes: true };
@@ -50,18 +50,23 @@ test("why a plate cannot be queued, and whether others can go with it", () => {
 test("it asks first where a part cannot print, and keeps the question until the plate is queued", async () => {
   const group = [plate("a", ["l1", "l2", "s"]), plate("b", ["x"])];
   const { way, asked, queued } = queueing(group, { l1: "hangs over", l2: "hangs over" });
-  expect(way.doubts(false)).toEqual([{ line: "l hangs over", parts: 2 }]);
-  await way.press(false, true);
-  const request = { all: false, picked: [], ready: true };
-  expect([queued, way.asking]).toEqual([[], request]);
-
+  expect(way.doubts(way.meant(false))).toEqual([{ line: "l hangs over", parts: 2 }]);
+  let refusal = "The queue is full";
   const { onqueue } = asked;
-  asked.onqueue = () => Promise.reject(new Error("The queue is full"));
-  await expect(way.queue(request)).rejects.toThrow("The queue is full");
-  expect([way.busy, way.asking]).toEqual([false, request]);
-  asked.onqueue = onqueue;
-  await way.queue(request);
-  expect([queued, way.asking]).toEqual([["this ready"], undefined]);
+  asked.onqueue = async (request) => {
+    if (refusal) throw new Error(refusal);
+    return onqueue(request);
+  };
+  await way.press(false, true);
+  const { asking } = way;
+  expect([queued, asking?.plates]).toEqual([[], [group[0]]]);
+  await expect(way.anyway()).rejects.toThrow(refusal);
+  expect([way.busy, way.asking]).toEqual([false, asking]);
+  refusal = "";
+  // Others have deleted it meanwhile, and its neighbour is open.
+  Object.assign(asked, { bed: group[1], group: [group[1]], open: "b" });
+  await way.anyway();
+  expect([queued, way.asking]).toEqual([["a ready"], undefined]);
 });
 
 test("a plate that is not drawn is asked about where it would be queued too", async () => {
@@ -70,20 +75,20 @@ test("a plate that is not drawn is asked about where it would be queued too", as
   await way.press(false, false);
   asked.picked = ["a", "c"];
   await way.press(false, false);
-  expect(queued).toEqual(["this later", "a,c later"]);
+  expect(queued).toEqual(["a later", "a,c later"]);
   asked.picked = ["a", "b"];
   await way.press(false, false);
-  expect([queued.length, way.asking?.all, way.doubts(false)]).toEqual([
-    2,
-    false,
-    [{ line: "x is too tall", parts: 1 }],
-  ]);
+  const asks = () => [
+    way.asking?.plates.map(({ id }) => id).join(),
+    ...way.doubts(way.asking?.plates ?? []),
+  ];
+  expect(asks()).toEqual(["a,b", { line: "x is too tall", parts: 1 }]);
   await way.press(true, false);
-  expect([queued.length, way.asking?.all]).toEqual([2, true]);
+  expect([queued.length, asks()[0]]).toEqual([2, "a,b,c"]);
 
   asked.oncheck = () => Promise.reject(new Error("The layout engine did not start"));
   await way.press(true, false);
-  expect(queued.at(-1)).toBe("all later");
+  expect(queued.at(-1)).toBe("a,b,c later");
 });
 
 test("what was pressed is queued, whatever is picked or opened while it is checked", async () => {
@@ -100,7 +105,7 @@ test("what was pressed is queued, whatever is picked or opened while it is check
   const all = way.press(true, true);
   leave();
   await all;
-  expect(queued).toEqual(["a,b ready", "all ready"]);
+  expect(queued).toEqual(["a,b ready", "a,b,c ready"]);
 
   const doubtful = queueing(group, {}, { x: "is too tall" });
   const refused = expect(doubtful.way.press(true, true)).rejects.toThrow("Open the bed");

@@ -20,18 +20,23 @@ export interface PlatesToQueue {
   onqueue: (request: QueueRequest) => Promise<void>;
 }
 
-/** What is to be queued: every plate, or those that were picked, else the one open. */
 export interface QueueRequest {
-  all: boolean;
-  picked: readonly string[];
-  /** It starts by itself; else it waits for later. */
+  /** The ids of the plates that were meant when it was pressed. */
+  plates: readonly string[];
+  /** They start by themselves; else they wait for later. */
   ready: boolean;
+}
+
+/** Plates that are to be queued although parts on them cannot print as they lie. */
+interface Doubtful {
+  plates: readonly Bed[];
+  queue: () => Promise<void>;
 }
 
 /** The way from a plate into the queue. It asks first where parts cannot print as they lie. */
 export class Queueing {
   /** Waits until the person says that it is meant. */
-  asking = $state.raw<QueueRequest>();
+  asking = $state.raw<Doubtful>();
   /** Of the plates that are not drawn, as they were when they were last to be queued. */
   #found = $state.raw<Problems>(new Map());
   readonly #plates: PlatesToQueue;
@@ -61,55 +66,38 @@ export class Queueing {
     return beingQueued.has(...this.#plates.group.map(({ id }) => id));
   }
 
-  get #picked(): readonly string[] {
-    return this.#plates.picked ?? [];
-  }
-
-  /** Why parts of the plates that would be queued cannot print as they lie. */
-  doubts(all: boolean, picked = this.#picked): Doubt[] {
-    return this.#doubtsOn(this.#platesOf(all, picked));
-  }
-
-  #doubtsOn(plates: readonly Bed[]): Doubt[] {
-    const items = plates.flatMap((plate) => plate.items);
-    return doubtsOf(items, new Map([...this.#found, ...this.#plates.problems]));
-  }
-
-  #platesOf(all: boolean, picked: readonly string[]): readonly Bed[] {
-    const { bed, group } = this.#plates;
+  /** What a press is for: every plate, or those that were picked, else the one open. */
+  meant(all: boolean): readonly Bed[] {
+    const { bed, group, picked = [] } = this.#plates;
     if (all) return group;
     return picked.length > 0 ? group.filter(({ id }) => picked.includes(id)) : bed ? [bed] : [];
+  }
+
+  /** Why parts of these plates cannot print as they lie now. */
+  doubts(plates: readonly Bed[]): Doubt[] {
+    const now = new Map(this.#plates.group.map((plate) => [plate.id, plate]));
+    const items = plates.flatMap((plate) => (now.get(plate.id) ?? plate).items);
+    return doubtsOf(items, new Map([...this.#found, ...this.#plates.problems]));
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
     if (this.busy) return;
     // Others may be picked, or another bed opened, before these are checked and saved.
     const { onqueue } = this.#plates;
-    const request = { all, picked: this.#picked, ready };
-    const plates = this.#platesOf(all, request.picked);
-    await this.#busily(plates, () => this.#check(plates));
-    const isSeen = this.#isSeen();
-    const now = isSeen ? this.#platesOf(all, request.picked) : plates;
-    if (this.#doubtsOn(now).length === 0) return this.#queue(now, request, onqueue);
-    if (!isSeen)
+    const plates = this.meant(all);
+    const ids = plates.map(({ id }) => id);
+    const queue = () => beingQueued.run(ids, () => onqueue({ plates: ids, ready }));
+    await beingQueued.run(ids, () => this.#check(plates));
+    if (this.doubts(plates).length === 0) return queue();
+    if (!this.#isSeen())
       throw new Error("Some parts cannot print where they are. Open the bed and queue it again");
-    this.asking = request;
+    this.asking = { plates, queue };
   }
 
-  queue(request: QueueRequest): Promise<void> {
-    const plates = this.#platesOf(request.all, request.picked);
-    return this.#queue(plates, request, this.#plates.onqueue);
-  }
-
-  #queue(
-    plates: readonly Bed[],
-    request: QueueRequest,
-    onqueue: PlatesToQueue["onqueue"],
-  ): Promise<void> {
-    return this.#busily(plates, async () => {
-      await onqueue(request);
-      this.asking = undefined;
-    });
+  /** Queues what it has asked about. */
+  async anyway(): Promise<void> {
+    await this.asking?.queue();
+    this.asking = undefined;
   }
 
   async #check(plates: readonly Bed[]): Promise<void> {
@@ -120,12 +108,5 @@ export class Queueing {
     const found = await this.#plates.oncheck().catch(() => this.#found);
     const drawn = new Set(this.#isSeen() ? bed?.items.map(({ id }) => id) : []);
     this.#found = new Map([...found].filter(([id]) => !drawn.has(id)));
-  }
-
-  #busily(plates: readonly Bed[], work: () => Promise<void>): Promise<void> {
-    return beingQueued.run(
-      plates.map(({ id }) => id),
-      work,
-    );
   }
 }

@@ -101,6 +101,10 @@ export class BedDocument {
     return this.#plates.gone;
   }
 
+  plate(id: string): Bed | undefined {
+    return this.plates.find((plate) => plate.id === id);
+  }
+
   holds(id: string): boolean {
     return this.#plates.holds(id);
   }
@@ -136,11 +140,13 @@ export class BedDocument {
 
   /**
    * Does an edit once those before it are done, and shows it. When it fails, nothing has happened.
-   * `what` names the version that it makes; `overtaken` says why it is given up, where what others
+   * `what` names the version that it makes; `overtaken` says why it is not done, where what others
    * did meanwhile leaves it without sense.
    */
   act(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
     return this.#inTurn(async () => {
+      const why = overtaken?.(this.plates);
+      if (why) throw new Error(why);
       const edit = await this.#edit(what, run);
       if (!edit) return;
       const step = this.#step(edit.did);

@@ -158,11 +158,10 @@ test("what others do to other sets while a save is out is read once it is in", a
 
 test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
-  await editor.edits.createPlate();
-  const made = document.id;
+  const made = await editor.edits.createPlate("A");
   server.before = () => wait(100);
   // Made while the set is still the bed's own.
-  await editor.edits.createPlate();
+  await editor.edits.createPlate("A");
   await pass(1000);
   kept();
   const folders = () => new Set(server.beds.map(({ groupId }) => groupId));
@@ -461,9 +460,9 @@ test("a bed that others delete while an edit is on its way can be brought back",
 
 test("a plate comes back to the top though it was made in a folder", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0", { groupId: "top" }));
-  await editor.edits.createPlate();
+  const id = await editor.edits.createPlate("A");
+  document.open(id);
   await document.allSaved();
-  const { id } = document;
   server.beds = plates(`${id}:`, { groupId: id, version: 3 });
   await document.load();
   server.refuses = ({ sets }) =>

@@ -3,7 +3,6 @@ import { live } from "../../server/live.svelte";
 import { beds, folders } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import { timed } from "../log-times";
-import type { Selection } from "../selection.svelte";
 import {
   moved,
   type Painted,
@@ -19,11 +18,9 @@ import { type SettingsChoice, withChoice } from "./settings-choice";
 /** What a person does to parts and plates without any layout. */
 export class Edits {
   readonly #document: BedDocument;
-  readonly #selection: Selection;
 
-  constructor(document: BedDocument, selection: Selection) {
+  constructor(document: BedDocument) {
     this.#document = document;
-    this.#selection = selection;
   }
 
   move(moves: ReadonlyMap<string, PartMove>): Promise<void> {
@@ -63,27 +60,30 @@ export class Edits {
     return timed("remove", () => this.#document.act("", run));
   }
 
-  /** Names the plate open, or another one. */
-  async rename(name: string, bedId = this.#document.id): Promise<void> {
-    if (!this.#document.holds(bedId)) await this.#document.load();
-    if (!this.#document.holds(bedId)) throw new Error(this.#document.error || "This bed is gone");
+  async rename(id: string, name: string): Promise<void> {
+    if (!this.#document.holds(id)) await this.#document.load();
+    if (!this.#document.holds(id)) throw new Error(this.#document.error || "This bed is gone");
     await this.#document.act("", (plates) =>
       plates.map((plate) =>
-        plate.id === bedId ? { ...plate, name, title: name || plate.title } : plate,
+        plate.id === id ? { ...plate, name, title: name || plate.title } : plate,
       ),
     );
   }
 
-  /** Gives the plates acted on the settings that were chosen, and only those, or other printers. */
-  settings({ chosen, target }: { chosen?: SettingsChoice; target?: Target }): Promise<void> {
-    const { acting } = this.#selection;
+  /** Gives plates the settings that were chosen, and only those, or other printers. */
+  settings(
+    ids: readonly string[],
+    { chosen, target }: { chosen?: SettingsChoice; target?: Target },
+  ): Promise<void> {
     const run = (plates: Bed[]) =>
       plates.map((plate) => {
-        if (!acting.includes(plate.id)) return plate;
+        if (!ids.includes(plate.id)) return plate;
         const aimed = target ? { ...plate, target } : plate;
         return chosen ? withChoice(aimed, chosen, live.catalog) : aimed;
       });
-    return timed("option", () => this.#document.act("", run));
+    const overtaken = (plates: Bed[]) =>
+      plates.some(({ id }) => ids.includes(id)) ? "" : "The plate that this was for is gone";
+    return timed("option", () => this.#document.act("", run, overtaken));
   }
 
   /** Deletes a plate, unless others put parts on it meanwhile, which nobody has seen to go. */
@@ -96,15 +96,15 @@ export class Edits {
     };
     const overtaken = (plates: Bed[]) => {
       const plate = plates.find((one) => one.id === id);
-      const isMore = plate?.items.some((item) => !known?.has(item.id));
+      const isMore = known && plate?.items.some((item) => !known?.has(item.id));
       return isMore ? `${plate?.title} was not deleted: others have put parts on it meanwhile` : "";
     };
     return this.#document.act("deleted a plate", run, overtaken);
   }
 
-  /** Moves other beds into the folder of the plate open, where they become plates beside it. */
-  async addPlates(bedIds: string[]): Promise<void> {
-    const toFolderId = this.#document.bed?.folderId;
+  /** Moves other beds into the folder of a plate, where they become plates beside it. */
+  async addPlates(beside: string, bedIds: string[]): Promise<void> {
+    const toFolderId = this.#document.plate(beside)?.folderId;
     if (!toFolderId)
       throw new Error(
         "A bed at the top has no folder to add plates to: move it into a folder first",
@@ -114,20 +114,18 @@ export class Edits {
     await this.#document.load();
   }
 
-  /** Gives a new bed that holds what the plate open holds. */
-  async copy(): Promise<Bed | undefined> {
-    const { id: bedId } = this.#document;
+  /** Gives a new bed that holds what a plate holds. */
+  async copy(bedId: string): Promise<Bed | undefined> {
     await this.#document.allSaved();
     return (await beds.copyBed({ bedId })).bed;
   }
 
-  /** Adds an empty plate to the set of the one open, and opens it. */
-  async createPlate(): Promise<void> {
-    const began = performance.now();
-    const { id } = this.#document;
+  /** Adds an empty plate to the set of another one, and gives its id. */
+  async createPlate(beside: string): Promise<string> {
+    const inSet = this.#document.plate(beside)?.groupId;
     let made: Bed | undefined;
     const run = (plates: Bed[]) => {
-      const set = (plates.find((plate) => plate.id === id) ?? plates[0])?.groupId;
+      const set = plates.find(({ id }) => id === beside)?.groupId ?? inSet;
       const last = plates.findLast(({ groupId }) => groupId === set);
       const isThere = plates.some((plate) => plate.id === made?.id);
       if (!last || isThere) return plates;
@@ -136,6 +134,6 @@ export class Edits {
       return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
     };
     await timed("plate", () => this.#document.act("added a plate", run));
-    if (made) this.#selection.open(made.id, began);
+    return made?.id ?? "";
   }
 }

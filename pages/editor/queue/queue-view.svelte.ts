@@ -124,19 +124,17 @@ export class QueueView {
   }
 
   /**
-   * Puts plates in the queue once they are saved: all that hold parts, those picked, or the one open.
-   * Those ready start by themselves, the others wait. Gives the plates that are queued.
+   * Puts plates in the queue once they are saved. Those ready start by themselves, the others wait.
+   * Gives those that are queued, without any that are gone by then.
    */
-  async queue(all: boolean, ready: boolean, picked: readonly string[]): Promise<Bed[]> {
+  async queue(ids: readonly string[], ready: boolean): Promise<Bed[]> {
     const document = this.#document;
-    // Another may be opened while these are being saved.
-    const { id: open } = document;
     await document.allSaved();
-    const filled = document.plates.filter(({ items }) => items.length > 0);
-    const chosen = picked.length > 0 ? filled.filter(({ id }) => picked.includes(id)) : undefined;
-    const plates = all ? filled : (chosen ?? document.plates.filter(({ id }) => id === open));
+    const plates = document.plates.filter(({ id, items }) => ids.includes(id) && items.length > 0);
+    if (plates.length === 0) throw new Error("It was deleted or emptied meanwhile");
     await queue.enqueue({ bedIds: plates.map(({ id }) => id), count: 1, later: !ready });
-    await live.refreshQueue();
+    // Until its new state shows, a plate looks as if it could still be queued.
+    await Promise.all([live.refreshQueue(), document.load()]);
     return plates;
   }
 

@@ -115,6 +115,11 @@ export class BedScene {
     this.#tools.brush.radius = radius;
   }
 
+  /** The plate at a place of the page. */
+  plateUnder(at: Pick<MouseEvent, "clientX" | "clientY">): string | undefined {
+    return this.#stage.slotUnder(at)?.id;
+  }
+
   frame(): void {
     this.#camera.frame();
   }

@@ -131,7 +131,7 @@ export class BedDeeds {
     if (id !== item) return this.#act(() => folders.renameFolder({ id, name }));
     return this.#act(async () => {
       const editor = editorFor(id);
-      await editor.edits.rename(name, id);
+      await editor.edits.rename(id, name);
       await editor.document.savedInTheEnd();
     }, [id]);
   }

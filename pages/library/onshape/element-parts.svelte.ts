@@ -92,6 +92,7 @@ export class ElementParts {
 
   async add(): Promise<void> {
     const { picks } = this;
+    const to = this.#to();
     const { place, branch, element } = this.#browser;
     const chosen = this.chosen.map((card) => ({ card, way: picks.way(card) }));
     if (chosen.length === 0 || this.adding.busy || !place.doc || !branch || !element) return;
@@ -109,12 +110,12 @@ export class ElementParts {
     const from = pageShown();
     await this.adding.run(async () => {
       try {
-        await this.#to().addOnshape(parts);
+        await to.addOnshape(parts);
         added([]);
       } catch (failure) {
         if (failure instanceof Cancelled) return;
         if (failure instanceof SomeFailed) added(failure.failed);
-        if (!showsFailed(this.#to(), failure)) throw failure;
+        if (!showsFailed(to, failure)) throw failure;
         if (pageShown() !== from) refusedHere(failure);
         // Ticked here as well, they could be added twice.
         const failed = chosen.filter((_, i) => failure.failed.includes(i));

@@ -1,7 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { NewPartSchema } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
-import type { Editor } from "../../editor/editor";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Look } from "./opened.svelte";
@@ -10,17 +9,18 @@ import type { Look } from "./opened.svelte";
 
 export async function newBed(looks: Look[]): Promise<string> {
   const { newBedWith } = await import("../../editor/bed-of-parts");
-  return newBedWith((editor) => put(looks, editor));
+  return newBedWith((bedId) => put(looks, bedId));
 }
 
 export async function addToBed(looks: Look[], bedId: string): Promise<string> {
-  const { editorFor } = await import("../../editor/editors");
-  await put(looks, editorFor(bedId));
+  await put(looks, bedId);
   await live.refreshBeds([bedId]);
   return `/bed/${bedId}`;
 }
 
-async function put(looks: Look[], { incoming, document }: Editor): Promise<void> {
+async function put(looks: Look[], bedId: string): Promise<void> {
+  const { editorFor } = await import("../../editor/editors");
+  const { incoming, document } = editorFor(bedId);
   const parts = looks.flatMap(({ file: { file } }) =>
     file
       ? {
@@ -31,7 +31,7 @@ async function put(looks: Look[], { incoming, document }: Editor): Promise<void>
   );
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
-  await incoming.add(parts, name);
+  await incoming.add(bedId, parts, name);
   await document.savedInTheEnd();
 }
 
