@@ -1,5 +1,6 @@
 import { accessSync, constants, mkdirSync } from "node:fs";
 import { app, dialog } from "electron";
+import { messageOf } from "./forwarding/network-errors";
 import { userFile } from "./installation";
 import { logLine } from "./logs";
 import { isLeaving } from "./page-windows";
@@ -27,8 +28,7 @@ async function tell(why: string) {
 export function giveUp(error: unknown) {
   note(error);
   if (isLeaving()) return;
-  const why = error instanceof Error ? error.message : String(error);
-  void tell(`${why}\n\n${userFile("logs", LOG)} says more.`);
+  void tell(`${messageOf(error)}\n\n${userFile("logs", LOG)} says more.`);
 }
 
 /** Ends a start that was told that another runs. It is told so too where nothing can be kept. */

@@ -54,7 +54,14 @@ function pathOf(argument: string): string {
   }
 }
 
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+function isFile(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+  } catch {
+    // Its drive does not answer, or does not let us: whoever opens it is told so.
+    return true;
+  }
+}
 
 const HOSTS = [
   "onshape",

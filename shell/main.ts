@@ -8,12 +8,13 @@ import { followFaults, giveUp, leaveToOther } from "./faults";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
 import { endRequests } from "./forwarding/timeouts";
 import { installed, resource } from "./installation";
-import { filesIn, type Launch, linkIn, packed, thisLaunch, unpacked } from "./launch";
+import { type Launch, packed, thisLaunch, unpacked } from "./launch";
+import { shortened } from "./long-launch";
 import { windowLoaded } from "./main-window";
 import { makeMenu } from "./menu";
 import { loadOnboarding } from "./onboarding";
 import { startOnshape } from "./onshape/start";
-import { openFiles, openLink, openWindow, showAtStart, startedAtLogin } from "./opening";
+import { openAsked, openWindow, showAtStart, startedAtLogin } from "./opening";
 import { serveOperations } from "./operations";
 import { broadcast, isLeaving } from "./page-windows";
 import { LOAD_PANEL_AFTER_MS, loadPanel, makePanel } from "./panel";
@@ -47,15 +48,27 @@ app.commandLine.appendSwitch("enable-unsafe-swiftshader");
 // The hidden panel raises notifications.
 app.commandLine.appendSwitch("disable-background-timer-throttling");
 
-if (!app.requestSingleInstanceLock(packed(launch))) {
-  leaveToOther();
-} else if (installed() && lacksX11(launch.args)) {
+try {
+  start();
+} catch (error) {
+  giveUp(error);
+}
+
+function start() {
+  const short = shortened(launch);
+  if (short) return startAnew(short);
+  if (!app.requestSingleInstanceLock(packed(launch))) return leaveToOther();
   // As when an image is opened by itself rather than from the menu.
-  launchAgain({ ...launch, args: [ON_X11, ...launch.args] });
-  app.exit();
-} else {
+  if (installed() && lacksX11(launch.args)) {
+    return startAnew({ ...launch, args: [ON_X11, ...launch.args] });
+  }
   followFaults();
   openFirst().then(startOthers, giveUp);
+}
+
+function startAnew(next: Launch) {
+  launchAgain(next);
+  app.exit();
 }
 
 function listen() {
@@ -86,11 +99,7 @@ function listen() {
 /** The person started the application, or had the system open something with it. */
 function launched(later: Launch) {
   if (isLeaving()) return launchAgain(later);
-  const files = filesIn(later.args, later.folder);
-  const link = linkIn(later.args);
-  if (files.length > 0) openFiles(files);
-  else if (link) openLink(link);
-  else openWindow();
+  if (!openAsked(later)) openWindow();
 }
 
 /** Reads what earlier runs have left; gives back what the last one did to restart for an update. */
@@ -108,6 +117,7 @@ async function readKept() {
  */
 async function openFirst() {
   listen();
+  openAsked(launch);
   loadConfig();
   startHostAhead();
   const kept = readKept();

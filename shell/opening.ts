@@ -1,6 +1,7 @@
 import { app } from "electron";
 import type { Navigation } from "../bridge/navigation";
-import { AT_LOGIN, filesIn, linkIn, openingAt, routeOf, type Start } from "./launch";
+import { AT_LOGIN, filesIn, type Launch, linkIn, openingAt, routeOf, type Start } from "./launch";
+import { argsOf } from "./long-launch";
 import { reloadWindow, showWindow } from "./main-window";
 import { isLeaving, tell } from "./page-windows";
 import { surroundings } from "./surroundings";
@@ -8,10 +9,10 @@ import { surroundings } from "./surroundings";
 /** What is to be opened. Until the start is over it is only held, and `showAtStart` settles it. */
 
 let started = false;
-let link = linkIn(process.argv.slice(1));
+let link = "";
 let wanted: Navigation | "" | undefined;
 /** Files that the main window's page has not taken yet. */
-let opened = filesIn(process.argv.slice(1), process.cwd());
+let opened: string[] = [];
 
 /** What the page was given since the start, while it may still have to start anew. */
 let given: { route?: Navigation; files: string[] } | undefined = { files: [] };
@@ -20,6 +21,16 @@ export function openWindow(route?: Navigation) {
   if (isLeaving()) return;
   if (started) show(route);
   else wanted = route ?? wanted ?? "";
+}
+
+/** Opens what a launch asks for, and tells whether that was anything. */
+export function openAsked(launch: Launch): boolean {
+  const args = argsOf(launch);
+  const files = filesIn(args, launch.folder);
+  const address = linkIn(args);
+  if (files.length > 0) openFiles(files);
+  else if (address) openLink(address);
+  return files.length > 0 || address !== "";
 }
 
 export function openLink(address: string) {

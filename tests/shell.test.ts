@@ -42,7 +42,7 @@ const state = async (page: string) => {
   return all.find((window) => window.page === page) as WindowState;
 };
 
-test("a new computer opens its window, and a later launch hands over its file and ends", async () => {
+test("a new computer opens its window, and a later launch hands over its files and ends", async () => {
   app = await openApplication({ fresh: true });
   expect(await state("window")).toMatchObject({ visible: true, focused: true });
   expect(await app.window.evaluate(() => window.quarn.info())).toMatchObject({
@@ -53,9 +53,14 @@ test("a new computer opens its window, and a later launch hands over its file an
 
   await app.desktop({ do: "close", page: "window" });
   expect((await state("window")).visible).toBe(false);
-  writeFileSync(join(folder, "box.stl"), "solid box\nendsolid box\n");
-  const later = await launch(app.data, { launch: ["box.stl"], folder });
-  expect(await new Promise((done) => later.once("exit", done))).toBe(0);
+  // More than Electron can hand over.
+  const files = Array.from({ length: 500 }, (_, at) => `Деталь для полки номер ${at}.stl`);
+  files.push("box.stl");
+  for (const file of files) writeFileSync(join(folder, file), "solid box\nendsolid box\n");
+  const later = await launch(app.data, { launch: files, folder });
+  expect(await once(later, "exit")).toEqual([0, null]);
+  const tabs = app.window.getByRole("tab");
+  await vi.waitFor(async () => expect(await tabs.count()).toBe(1 + files.length));
   await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 
