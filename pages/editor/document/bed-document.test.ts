@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Bed } from "../../../protocol";
 import { Editor } from "../editor";
 import { move, open, part, plates, wait, written } from "../test-editor";
+import { movedAway } from "./fake-beds";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -64,6 +65,19 @@ test("while others save all the time an edit waits, and is not lost", async () =
   ]);
   await pass(5000);
   expect([kept(), document.refused]).toEqual(["A:a5 b7", ""]);
+});
+
+test.each([
+  ["refuses with a code", Code.FailedPrecondition],
+  ["says all in words", Code.Unknown],
+])("a bed's name is not read as the reason of a quarn that %s", async (_, code) => {
+  const title = "Hooks changed since May";
+  const { server, document, editor, kept } = await open(plates("A:a0 B:b0", { title }));
+  const why = `${title} is printing: delete it once its print has ended`;
+  server.refuses = () => new ConnectError(why, code);
+  await editor.edits.deletePlate("B");
+  await pass(60_000);
+  expect([kept(), server.saves.length, document.refused]).toEqual(["A:a0 B:b0", 1, why]);
 });
 
 test("only the edit that the server refuses is lost, and it says why", async () => {
@@ -414,7 +428,7 @@ test("the last plate that was deleted comes back with what was on it", async () 
   await editor.edits.deletePlate("A");
   await document.allSaved();
   server.refuses = ({ sets }) =>
-    sets[0]?.groupId === "set" ? "That folder is no longer there" : undefined;
+    sets[0]?.groupId === "set" ? movedAway("That folder is no longer there") : undefined;
   await document.undo();
   await document.allSaved();
   expect([kept(), document.setId]).toEqual(["A:a0 b1", "A"]);
@@ -467,7 +481,7 @@ test("a plate comes back to the top though it was made in a folder", async () =>
   await document.load();
   server.refuses = ({ sets }) =>
     sets.some(({ beds }) => beds.some(({ folderId }) => folderId))
-      ? "That folder is no longer there"
+      ? movedAway("That folder is no longer there")
       : undefined;
   await document.undo();
   await document.allSaved();
@@ -518,7 +532,7 @@ test("an edit follows its plate into another folder", async () => {
   const { server, document, editor } = await open(plates("A:a0 B:b0"));
   server.refuses = ({ sets }) =>
     sets.some(({ groupId }) => groupId === "set") && server.version("other") > 0
-      ? "B is in another folder now"
+      ? movedAway("B is in another folder now")
       : undefined;
   server.before = () => wait(100);
   await move(editor, "b", 5);

@@ -1,4 +1,5 @@
 import { Code, ConnectError } from "@connectrpc/connect";
+import { BedsMovedSchema } from "../../../protocol";
 import { trouble, UNREACHABLE } from "../../server/freshness";
 import { madeOnTheWay } from "../../server/retries";
 
@@ -19,12 +20,16 @@ export const isFault = (failure: unknown): boolean =>
 /** The server does not do it, and would not if it were asked again. */
 export const isRefusal = (failure: unknown): boolean => !isUnheard(failure) && !isFault(failure);
 
-/** Others changed the plates or their folder since they were read. */
-export function isConflict(failure: unknown): boolean {
-  const { code, message } = ConnectError.from(failure);
-  return code === Code.Aborted || /aborted|changed since/i.test(message) || isElsewhere(failure);
+/** Others changed the plates or their folder since they were read. `names` are those it may speak of. */
+export function isConflict(failure: unknown, names: readonly string[] = []): boolean {
+  const { code, rawMessage } = ConnectError.from(failure);
+  if (code !== Code.Unknown) return code === Code.Aborted;
+  // An older server tells it in words alone. A name may hold another one.
+  const longest = names.toSorted((a, b) => b.length - a.length);
+  const words = longest.reduce((text, name) => text.replaceAll(name, ""), rawMessage);
+  return /aborted|changed since/i.test(words.replace(/"[^"]*"|“[^”]*”/g, ""));
 }
 
 /** Others moved the plates, or deleted the folder that they were in. */
 export const isElsewhere = (failure: unknown): boolean =>
-  /is in another folder now|folder is no longer there/i.test(ConnectError.from(failure).message);
+  ConnectError.from(failure).findDetails(BedsMovedSchema).length > 0;

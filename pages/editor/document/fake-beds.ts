@@ -1,6 +1,16 @@
 import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
-import { type Bed, BedSchema, BedService, type SaveSetsRequest } from "../../../protocol";
+import {
+  type Bed,
+  BedSchema,
+  BedService,
+  BedsMovedSchema,
+  type SaveSetsRequest,
+} from "../../../protocol";
+
+/** How a save is refused whose beds or folder others have taken elsewhere. */
+export const movedAway = (message: string): ConnectError =>
+  new ConnectError(message, Code.Aborted, undefined, [{ desc: BedsMovedSchema, value: {} }]);
 
 /** For tests: keeps beds as the server does, every set of a save whole and on its version, or none. */
 export class FakeBeds {
@@ -69,8 +79,7 @@ export class FakeBeds {
         throw new ConnectError("Hooks has changed since", Code.Unknown);
       const isHere = ({ id }: Bed) =>
         this.beds.every((bed) => bed.id !== id || bed.groupId === groupId);
-      if (!beds.every(isHere))
-        throw new ConnectError("Hooks is in another folder now", Code.Unknown);
+      if (!beds.every(isHere)) throw movedAway("Hooks is in another folder now");
     }
     const groups = new Set(sets.map(({ groupId }) => groupId));
     const saved = sets.flatMap(({ groupId, beds }) => {

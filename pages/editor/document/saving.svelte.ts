@@ -1,5 +1,6 @@
 import type { Bed } from "../../../protocol";
 import { message } from "../../data/formats";
+import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Batch, EditedPlates, PendingEdit } from "./edited-plates.svelte";
 import { isConflict, isElsewhere, isFault, isUnheard } from "./failure-kinds";
@@ -151,7 +152,7 @@ export class Saving {
         this.#most *= 2;
         // What the page does of its own accord leaves in place what the person was told.
         if (why || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = why;
-      } else if (isConflict(refusal)) {
+      } else if (isConflict(refusal, this.#names())) {
         if (isElsewhere(refusal)) plates.sets.leave(sets);
         this.#isOutdated = true;
         if (++conflicts > SAVE_AGAINS) throw refusal;
@@ -167,6 +168,13 @@ export class Saving {
     }
     this.#most = Number.POSITIVE_INFINITY;
     return why;
+  }
+
+  /** Of all that the server may speak of when it refuses a save. */
+  #names(): string[] {
+    const { onServer, shown } = this.#plates;
+    const titles = [...onServer, ...shown].map(({ title }) => title);
+    return [...titles, ...live.folders.map(({ name }) => name)];
   }
 
   /** Gives why an edit is not done again on what was read. */

@@ -7,6 +7,7 @@ import {
   BedItemSchema,
   BedSchema,
   BedService,
+  BedsMovedSchema,
   FolderService,
   QueueService,
   SliceService,
@@ -111,6 +112,9 @@ test("a save is kept whole or not at all, and only on the version it was made fr
     [one.groupId, next?.version ?? 0, []],
   );
   expect([quarn.beds.has("next"), quarn.beds.has(one.id)]).toEqual([false, true]);
+  // Whoever has it there still is told to look where it is.
+  const moved = await refusalOf(save("", [one.groupId, 0, [one]]));
+  expect(moved?.findDetails(BedsMovedSchema)).toHaveLength(1);
 });
 
 test("what a page does not own or know stays, and a second plate at the top makes a folder", async () => {

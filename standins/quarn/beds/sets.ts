@@ -1,10 +1,11 @@
 import { create, fromBinary, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
-import { Code } from "@connectrpc/connect";
+import { Code, ConnectError } from "@connectrpc/connect";
 import {
   type Bed,
   type BedItem,
   BedSchema,
   BedState,
+  BedsMovedSchema,
   type BedVersion,
   BedVersionSchema,
   FolderSchema,
@@ -250,11 +251,11 @@ class Sets {
     // A set at the top goes by its bed's id, also once that bed has left it.
     const namesake = beds.get(groupId);
     if (namesake && namesake.groupId !== groupId && this.bedsOf(groupId).length === 0)
-      throw refusal(`${namesake.title} is in another folder now`);
+      throw moved(`${namesake.title} is in another folder now`);
     for (const { id, title, folderId } of sent) {
       if ((beds.get(id)?.groupId ?? groupId) !== groupId)
-        throw refusal(`${title} is in another folder now`);
-      if (folderId && !isFolder) throw refusal("That folder is no longer there");
+        throw moved(`${title} is in another folder now`);
+      if (folderId && !isFolder) throw moved("That folder is no longer there");
     }
     if (isFolder) return groupId;
     if (sent.length < 2) return "";
@@ -353,6 +354,10 @@ export const setsOf = once((quarn) => new Sets(quarn));
 /** Of beds, and of all parts on them. */
 const idsOn = (beds: readonly Bed[]) =>
   beds.flatMap(({ id, items }) => [id, ...items.map((item) => item.id)]);
+
+/** Whoever saves has to read where the beds are now. */
+const moved = (message: string) =>
+  new ConnectError(message, Code.Aborted, undefined, [{ desc: BedsMovedSchema, value: {} }]);
 
 const USUAL_SETTINGS = {
   nozzle: 0.4,

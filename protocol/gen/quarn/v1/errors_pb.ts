@@ -10,7 +10,7 @@ import type { Message } from "@bufbuild/protobuf";
  * Describes the file quarn/v1/errors.proto.
  */
 export const file_quarn_v1_errors: GenFile = /*@__PURE__*/
-  fileDesc("ChVxdWFybi92MS9lcnJvcnMucHJvdG8SCHF1YXJuLnYxIg4KDFN0aWxsV29ya2luZ2IGcHJvdG8z");
+  fileDesc("ChVxdWFybi92MS9lcnJvcnMucHJvdG8SCHF1YXJuLnYxIg4KDFN0aWxsV29ya2luZyILCglCZWRzTW92ZWRiBnByb3RvMw");
 
 /**
  * Comes with a refusal while the server is still at the request: ask again at once.
@@ -26,4 +26,19 @@ export type StillWorking = Message<"quarn.v1.StillWorking"> & {
  */
 export const StillWorkingSchema: GenMessage<StillWorking> = /*@__PURE__*/
   messageDesc(file_quarn_v1_errors, 0);
+
+/**
+ * Comes with a refusal to save beds that others have moved, or whose folder they have deleted.
+ *
+ * @generated from message quarn.v1.BedsMoved
+ */
+export type BedsMoved = Message<"quarn.v1.BedsMoved"> & {
+};
+
+/**
+ * Describes the message quarn.v1.BedsMoved.
+ * Use `create(BedsMovedSchema)` to create a new message.
+ */
+export const BedsMovedSchema: GenMessage<BedsMoved> = /*@__PURE__*/
+  messageDesc(file_quarn_v1_errors, 1);
 
