@@ -4,6 +4,9 @@ import type { Viewer } from "../viewer";
 import type { ColorParts } from "./color-parts";
 import { Lid } from "./lid";
 
+/** So far under a layer's top, in mm: a face just there would be cut in some places and not in others. */
+const BELOW = 0.002;
+
 /** Cuts the parts on a plate at the top of a layer, and closes them there. */
 export class LayerCut {
   #height: number | undefined;
@@ -23,8 +26,9 @@ export class LayerCut {
     return this.#height ?? Number.POSITIVE_INFINITY;
   }
 
-  /** Cuts away all above a height, or nothing. */
-  moveTo(height: number | undefined): void {
+  /** Cuts away all above the top of a layer, or nothing. */
+  moveTo(top: number | undefined): void {
+    const height = top === undefined ? undefined : top - BELOW;
     if (height === this.#height) return;
     this.#height = height;
     this.#plane.constant = height ?? 0;
