@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import { create, fromBinary, type MessageInitShape, toBinary } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import {
@@ -15,6 +16,7 @@ import {
   Size3Schema,
   SliceState,
 } from "../../../protocol";
+import { LOOKS, spareFilesOf } from "../keeping/spare-files";
 import { libraryOf, newId } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
@@ -38,7 +40,13 @@ export type Said = {
 
 type Version = Required<Omit<Said, "arrived">> &
   Pick<Said, "arrived"> & { number: number; at: number };
-type SetRecord = { id: string; version: number; versions: Version[] };
+type SetRecord = {
+  id: string;
+  version: number;
+  versions: Version[];
+  /** The look at the files that first found no bed in it. */
+  emptySince?: number;
+};
 
 const VERSIONS_KEPT = 50;
 
@@ -56,6 +64,7 @@ class Sets {
     this.#quarn = quarn;
     this.#sets = quarn.records.table("bed sets", plain());
     this.#contents = quarn.records.table("bed versions", plain());
+    spareFilesOf(quarn).tidyFirst((no) => this.#forgetDeleted(no));
   }
 
   /** Oldest first. */
@@ -325,6 +334,28 @@ class Sets {
     for (const { number } of record.versions) {
       const kept = this.#contents.get(`${from} ${number}`);
       if (kept) this.#contents.put({ ...kept, id: `${to} ${number}` });
+    }
+  }
+
+  /**
+   * Only a page that was open when the last bed of a set was deleted can bring that back, or a version
+   * of it. These stay for as long as their files do.
+   */
+  async #forgetDeleted(no: number): Promise<void> {
+    const groups = new Set(Array.from(this.#quarn.beds.each("groupId"), ([, groupId]) => groupId));
+    for (const id of [...this.#sets.rows.keys()].filter((id) => !groups.has(id))) {
+      await setImmediate();
+      const record = this.#sets.get(id);
+      if (this.#quarn.isClosed || !record?.versions.length || this.bedsOf(id).length > 0) continue;
+      const { emptySince = no, versions } = record;
+      this.#quarn.change(() => {
+        if (no - emptySince < LOOKS) {
+          this.#sets.put({ ...record, emptySince });
+          return;
+        }
+        for (const { number } of versions) this.#contents.delete(`${id} ${number}`);
+        this.#sets.put({ ...record, versions: [] });
+      });
     }
   }
 

@@ -150,6 +150,19 @@ test.each([
   },
 );
 
+test("a deleted bed can come back for as long as its files are there, and then leaves nothing", async () => {
+  const { quarn, beds, save, look } = await open();
+  const { bed } = await beds.createBed({});
+  const { groupId = "" } = bed ?? {};
+  await save(bed as Bed);
+  const versions = async () => (await beds.listBedVersions({ groupId })).versions.length;
+  await look(LOOKS);
+  expect(await versions()).toBeGreaterThan(0);
+  await look(1);
+  const left = [...quarn.records.everything()].filter(({ table }) => table === "bed versions");
+  expect([await versions(), left]).toEqual([0, []]);
+});
+
 test("where a copy of the data keeps its files too, none of them go", async () => {
   const first = await open();
   await first.move(testFolder());

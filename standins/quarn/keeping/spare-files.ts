@@ -46,7 +46,7 @@ class SpareFiles {
   /** What lay here when the records began anew, and may belong to those that are missing. */
   readonly #before;
   readonly #last;
-  readonly #tidying: (() => Promise<void>)[] = [];
+  readonly #tidying: ((no: number) => Promise<void>)[] = [];
   #isLooking = false;
 
   constructor(quarn: Quarn) {
@@ -71,8 +71,8 @@ class SpareFiles {
     });
   }
 
-  /** Has `tidy` delete records that are of no use any more before each look. */
-  tidyFirst(tidy: () => Promise<void>): void {
+  /** Has `tidy` delete records that are of no use any more before each look, whose number it is told. */
+  tidyFirst(tidy: (no: number) => Promise<void>): void {
     this.#tidying.push(tidy);
   }
 
@@ -111,8 +111,8 @@ class SpareFiles {
     this.#isLooking = true;
     try {
       if (!(await isAlone(this.#quarn))) return;
-      for (const tidy of this.#tidying) await tidy();
       const no = this.#last.value.no + 1;
+      for (const tidy of this.#tidying) await tidy(no);
       const named = await this.#named();
       const there = new Set<string>();
       for (const place of blobs.places)
