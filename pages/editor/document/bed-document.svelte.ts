@@ -10,7 +10,7 @@ import { isConflict, isRefusal } from "./failure-kinds";
 import { Reading } from "./reading.svelte";
 import { RETRY_MS, Saving } from "./saving.svelte";
 import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
-import { Versions } from "./versions.svelte";
+import { broughtBack, Versions } from "./versions.svelte";
 
 /** What follows on what happens to the plates. */
 interface Follows {
@@ -244,11 +244,7 @@ export class BedDocument {
       await this.#reading.read();
       if (!this.gone) return;
     }
-    if (this.#back === 0) return;
-    await this.#restore(this.#back, true).catch((failure) => {
-      // Others may have been quicker with that.
-      if (!isTaken || this.gone) throw failure;
-    });
+    if (this.#back > 0) await this.#restore(this.#back, true);
   }
 
   // Saving
@@ -384,9 +380,14 @@ export class BedDocument {
       };
       const restored = beds.restoreBedVersion({ groupId, number, version });
       const { beds: now } = await restored.catch((failure) => {
-        // Nobody here has seen yet what others did.
-        throw isConflict(failure) ? new Error("Others have changed this bed meanwhile") : failure;
+        if (!isConflict(failure)) throw failure;
+        // Others may have been quicker to bring it back.
+        if (isTaken) return { beds: [] as Bed[] };
+        throw new Error("Others have changed this bed meanwhile");
       });
+      // What was open together comes back together.
+      const together = this.#plates.sets.ids.filter((other) => isTaken && other !== groupId);
+      for (const other of together) now.push(...(await broughtBack(other)));
       const others = before.filter((plate) => plate.groupId !== groupId);
       const did = { before, after: keep(before, [...others, ...now]) };
       if (!isTaken) this.#step(did, queue);

@@ -461,6 +461,17 @@ test("a bed that others delete comes back whole, whatever was done here before",
   expect([kept(), document.gone]).toEqual(["A:a7 n8", false]);
 });
 
+test("all beds that were open together come back when others have deleted them", async () => {
+  const beds = [...plates("A:a0"), ...plates("B:b0 C:", { groupId: "other" })];
+  const { server, document, kept } = await open(beds, { view: ["set", "other"] });
+  for (const id of ["set", "other"]) server.change(id, []);
+  await document.load();
+  expect([document.gone, document.canUndo]).toEqual([true, false]);
+  await document.readVersions();
+  await document.undo();
+  expect([kept(), document.gone]).toEqual(["A:a0 B:b0 C:", false]);
+});
+
 test("a bed that others delete while an edit is on its way can be brought back", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0 b1"));
   server.before = () => wait(100);

@@ -35,14 +35,19 @@ export class FakeBeds {
   /** Awaited before it goes back to a version. */
   beforeRestore = async () => {};
   readonly #answers = new Map<string, Bed[]>();
-  /** The beds as each save left them, and who made it. */
-  readonly #versions: { beds: Bed[]; by: string }[] = [];
+  /** By set: its beds as each save left them, and who made it. */
+  readonly #versions = new Map<string, { number: number; beds: Bed[]; by: string }[]>();
   /** By set: a deleted one keeps its own. */
   readonly #numbers = new Map<string, number>();
 
   constructor(...beds: Bed[]) {
     this.beds = beds;
-    this.#versions.push({ beds, by: "" });
+    for (const groupId of new Set(beds.map((bed) => bed.groupId))) this.#keep(groupId, "");
+  }
+
+  #keep(groupId: string, by: string): void {
+    const version = { number: this.version(groupId), beds: this.#in(groupId), by };
+    this.#versions.set(groupId, [...(this.#versions.get(groupId) ?? []), version]);
   }
 
   /** Another computer saves a set. */
@@ -50,7 +55,7 @@ export class FakeBeds {
     const version = this.#next(groupId);
     const others = this.beds.filter((bed) => bed.groupId !== groupId);
     this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
-    this.#versions.push({ beds: this.beds, by });
+    this.#keep(groupId, by);
   }
 
   version(groupId: string): number {
@@ -91,7 +96,8 @@ export class FakeBeds {
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);
-    this.#versions.push({ beds: this.beds, by: "me" });
+    for (const groupId of new Set([...groups, ...saved.map((bed) => bed.groupId)]))
+      this.#keep(groupId, "me");
     return saved;
   }
 
@@ -127,18 +133,23 @@ export class FakeBeds {
         await this.after();
         return { beds };
       },
-      listBedVersions: async () => {
+      listBedVersions: async ({ groupId }) => {
         if (this.versionsFail) throw new ConnectError("The connection dropped", Code.Unavailable);
-        const versions = this.#versions.map(({ by }, i) => ({ number: i + 1, by }));
+        const versions = (this.#versions.get(groupId) ?? []).map(({ number, by }) => ({
+          number,
+          by,
+        }));
+        const current = this.version(groupId);
         await this.beforeVersions();
-        return { versions, current: versions.length };
+        return { versions, current };
       },
       restoreBedVersion: async ({ groupId, number, version }) => {
         await this.beforeRestore();
         if (version > 0 && this.version(groupId) !== version)
           throw new ConnectError("Hooks has changed since", Code.Aborted);
-        this.change(groupId, this.#versions[number - 1]?.beds ?? [], "me");
-        return { beds: this.beds };
+        const wanted = this.#versions.get(groupId)?.find((one) => one.number === number);
+        this.change(groupId, wanted?.beds ?? [], "me");
+        return { beds: this.#in(groupId) };
       },
     });
   };

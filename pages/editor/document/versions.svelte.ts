@@ -1,4 +1,4 @@
-import type { BedVersion } from "../../../protocol";
+import type { Bed, BedVersion } from "../../../protocol";
 import { keep } from "../../server/compare";
 import { beds } from "../../server/transport";
 import type { EditedPlates } from "./edited-plates.svelte";
@@ -53,4 +53,12 @@ export class Versions {
     this.list = keep(this.list, versions);
     this.current = current;
   }
+}
+
+/** Takes a deleted set back to what it was, and gives its beds; none where there is nothing to go back to. */
+export async function broughtBack(groupId: string): Promise<Bed[]> {
+  const { versions, current: version } = await beds.listBedVersions({ groupId });
+  const number = version - 1;
+  if (!versions.some((one) => one.number === number)) return [];
+  return (await beds.restoreBedVersion({ groupId, number, version })).beds;
 }
