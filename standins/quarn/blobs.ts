@@ -6,10 +6,7 @@ import {
   createWriteStream,
   existsSync,
   mkdirSync,
-  readdirSync,
   renameSync,
-  rmSync,
-  type StatsFs,
   statfsSync,
   statSync,
 } from "node:fs";
@@ -83,6 +80,30 @@ export function driveOf(folder: string): string {
   return /^(?:\/Volumes|\/(?:run\/)?media\/[^/]+|\/mnt)\/([^/]+)/.exec(folder)?.[1] ?? "";
 }
 
+/** The disk of a folder, or of the one that it is to be made in. */
+export function diskOf(folder: string): { device: number; size: number; free: number } {
+  if (!existsSync(folder)) return diskOf(dirname(folder));
+  const { bsize, blocks, bavail } = statfsSync(folder);
+  return { device: statSync(folder).dev, size: bsize * blocks, free: bsize * bavail };
+}
+
+/** Whether it was not there yet. */
+export function makeFolder(path: string): boolean {
+  try {
+    mkdirSync(path, { mode: 0o700 });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") return false;
+    throw error;
+  }
+}
+
+/** The folder that a person chose for the files, or none; and the others that may still hold some. */
+export interface Folders {
+  folder: string;
+  others: string[];
+}
+
 /** Whoever looks after the files hears of them. */
 interface Keeper {
   /** Somebody asks for a file, and may be about to name it. */
@@ -99,68 +120,70 @@ interface Keeper {
  */
 export class Blobs {
   keeper: Keeper | undefined;
-  /** Where new files go. */
-  folder: string;
-  /** Where older ones still lie while they are moved there. */
-  others: string[] = [];
-  /** Whoever drives the simulation takes this drive away. */
-  taken = "";
-  /** Where new files stay until the drive is back. */
-  readonly waiting: string;
   /** Where they are unless a person chooses another folder. */
   readonly own: string;
+  /** Where new files stay until the drive is back. */
+  readonly waiting: string;
+  readonly #chosen: { readonly value: Folders };
 
-  constructor(folder: string) {
-    this.folder = folder;
-    this.own = folder;
-    this.waiting = `${folder} waiting`;
+  constructor(own: string, chosen: { readonly value: Folders }) {
+    this.own = own;
+    this.waiting = `${own} waiting`;
+    this.#chosen = chosen;
   }
 
-  /** A drive that is not connected, and the folder of files on it. */
-  get away(): { drive: string; folder: string } | undefined {
-    if (this.taken) return { drive: this.taken, folder: this.folder };
-    const isAway = (place: string) =>
-      place !== this.own && place !== this.waiting && !existsSync(place);
-    const folder = [this.folder, ...this.others].find(isAway);
-    return folder ? { drive: driveOf(folder) || "The drive", folder } : undefined;
+  /** Where they are kept. */
+  get folder(): string {
+    return this.#chosen.value.folder || this.own;
   }
 
-  /** All folders that hold files. */
+  /** Where they were before, until nothing is left there. */
+  get others(): string[] {
+    return this.#chosen.value.others;
+  }
+
+  /** All folders that files are had from. */
   get places(): string[] {
-    return [...new Set([this.folder, ...this.others, this.waiting])];
+    const { folder, others } = this.#chosen.value;
+    return [...new Set([folder || this.own, ...others, this.waiting])];
   }
 
-  /** The disk that new files go to. */
-  get disk(): StatsFs {
-    const isThere = this.away?.folder !== this.folder && existsSync(this.folder);
-    return statfsSync(isThere ? this.folder : dirname(this.own));
+  /** The drive of a folder that is not connected; empty when it is. */
+  driveAway(place: string): string {
+    if (place === this.own || place === this.waiting || existsSync(place)) return "";
+    return driveOf(place) || "The drive";
   }
 
-  /** So many bytes more can be written to it; none where nothing can. */
+  /** The first drive with files that is not connected. */
+  get away(): string {
+    return this.places.map((place) => this.driveAway(place)).find(Boolean) ?? "";
+  }
+
+  /** Where new files go. */
+  get arrivals(): string {
+    return this.driveAway(this.folder) ? this.waiting : this.folder;
+  }
+
+  /** So many bytes more can be written there; none where nothing can. */
   get room(): number {
-    const { bsize, bavail } = this.disk;
     try {
-      accessSync(this.folder, constants.W_OK);
+      accessSync(this.arrivals, constants.W_OK);
     } catch (error) {
-      // While its drive is away, they go to another place.
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") return 0;
     }
-    return bsize * bavail;
+    return diskOf(this.arrivals).free;
   }
 
   path(hash: string): string {
     this.keeper?.asked(hash);
     const there = this.places.map((place) => pathIn(place, hash)).find(existsSync);
-    return there ?? pathIn(this.away?.folder === this.folder ? this.waiting : this.folder, hash);
+    return there ?? pathIn(this.arrivals, hash);
   }
 
   /** The drive without which a file cannot be had; none when it can. */
   missing(hash: string): string {
     const { away } = this;
-    const isHere = this.places.some(
-      (place) => place !== away?.folder && existsSync(pathIn(place, hash)),
-    );
-    return away && !isHere ? away.drive : "";
+    return away && !this.places.some((place) => existsSync(pathIn(place, hash))) ? away : "";
   }
 
   has(hash: string): boolean {
@@ -282,40 +305,39 @@ export class Blobs {
     return right;
   }
 
-  /** Removes what was on its way when the program last ended. */
-  clearArriving(): void {
-    for (const arriving of this.places.map((place) => join(place, ARRIVING)))
-      try {
-        if (existsSync(arriving))
-          for (const name of readdirSync(arriving)) rmSync(join(arriving, name), { force: true });
-      } catch (error) {
-        // The files beside it can be had also from a drive that can only be read.
-        console.error(`what was on its way stays in ${arriving}: ${error}`);
-      }
+  /** Has a file stand in another folder too, whole; false when it is nowhere whole. */
+  async copyTo(folder: string, hash: string): Promise<boolean> {
+    const isThere = async () => (await sha256On(pathIn(folder, hash)).catch(() => "")) === hash;
+    if (await isThere()) return true;
+    if (!(await this.isWhole(hash).catch(() => false))) return false;
+    await this.#place(hash, (path) => adopt(this.path(hash), path), folder);
+    if (await isThere()) return true;
+    throw refusal(`What is written in ${folder} does not stay as it is`);
   }
 
   /** Writes in another place first, so that no half file is ever read. */
-  async #place(hash: string, fill: (path: string) => Promise<unknown>): Promise<void> {
-    const path = this.path(hash);
-    const part = arrivingIn(dirname(dirname(path)));
-    await mkdir(dirname(part), { recursive: true, mode: 0o700 });
-    let isPlaced = false;
+  async #place(hash: string, fill: (path: string) => Promise<unknown>, to = ""): Promise<void> {
+    const folder = to || this.arrivals;
+    const part = arrivingIn(folder);
+    const path = pathIn(folder, hash);
     try {
+      // Any other is on a drive: made anew while that is unplugged, it would be taken for it.
+      if (folder === this.own || folder === this.waiting) makeFolder(folder);
+      makeFolder(dirname(part));
       if ((await fill(part)) === false) return;
-      // Only now: folders that the files have left are removed.
-      const made = await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-      await rename(part, path);
-      isPlaced = true;
+      // The files may have moved to another folder meanwhile, but cannot between here and its name.
+      if (!to && this.arrivals !== folder)
+        return await this.#place(hash, (path) => adopt(part, path));
+      const isNew = makeFolder(dirname(path));
+      renameSync(part, path);
       // Records that name it may be on the disk at once. Not every system lets a program see to that.
-      for (const folder of made ? [dirname(path), dirname(made)] : [dirname(path)])
-        await sync(folder, "r").catch(() => {});
-      // The files may have moved to another folder meanwhile.
-      if (!this.has(hash)) await this.adopt(hash, path);
+      for (const changed of isNew ? [dirname(path), folder] : [dirname(path)])
+        await sync(changed, "r").catch(() => {});
       this.keeper?.came(hash);
     } catch (error) {
       throw unkept(error);
     } finally {
-      if (!isPlaced) await rm(part, { force: true });
+      await rm(part, { force: true });
     }
   }
 }

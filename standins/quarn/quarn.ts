@@ -20,7 +20,7 @@ import {
   SliceSchema,
   Topic,
 } from "../../protocol";
-import { Blobs } from "./blobs";
+import { Blobs, type Folders } from "./blobs";
 import { Changes, printerEvent } from "./changes";
 import { Clock } from "./clock";
 import { Access } from "./pairing/access";
@@ -78,7 +78,6 @@ export class Quarn {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.folder = folder;
     this.clock = new Clock(speed);
-    this.blobs = new Blobs(join(folder, "files"));
     const { changes } = this;
     type Thing = { id: string };
     // When everything is another, thousands of events say no more than one.
@@ -88,6 +87,7 @@ export class Quarn {
     const records = new Records(join(folder, "records"), () => changes.send());
     this.records = records;
     this.#notes = records.table("notes", plain());
+    this.blobs = new Blobs(join(folder, "files"), this.storage);
     this.access = new Access(this);
     this.machines = records.table("machines", plain<Machine>(), (now, was) => {
       // Those who look for printers see another list.
@@ -124,9 +124,6 @@ export class Quarn {
       messages(NotificationSchema),
       tells(Topic.NOTIFICATIONS),
     );
-    // Features ask for files as soon as they start.
-    const { folder: chosen, others } = this.storage.value;
-    Object.assign(this.blobs, { folder: chosen || this.blobs.own, others });
   }
 
   /**
@@ -185,9 +182,9 @@ export class Quarn {
     return this.note("port", 0);
   }
 
-  /** The folder that a person chose for the files, and those that they are still on their way from. */
-  get storage(): Note<{ folder: string; others: string[] }> {
-    return this.note("storage", { folder: "", others: [] });
+  /** Where the files are, and the folder that they are being copied to; empty for none. */
+  get storage(): Note<Folders & { to: string }> {
+    return this.note("storage", { folder: "", others: [], to: "" });
   }
 
   /** Who this quarn is to others: the same for as long as its folder exists. */

@@ -74,7 +74,7 @@ async function open(folder?: string) {
   };
   const move = async (folder: string) => {
     storageOf(quarn).moveTo(folder);
-    await vi.waitFor(() => expect(quarn.blobs.others).toEqual([]));
+    await vi.waitFor(() => expect(quarn.storage.value).toMatchObject({ to: "", others: [] }));
   };
   const files = () => filesIn(quarn.blobs.folder);
   return { quarn, client, beds, library, bring, save, sliced, look, move, files, ...rest };

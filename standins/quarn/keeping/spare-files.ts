@@ -63,7 +63,8 @@ class SpareFiles {
     const complain = (error: unknown) =>
       console.error("looking for files that nobody needs:", error);
     // Others there are to know of this one, however short it runs.
-    if (!this.#quarn.blobs.away) isAlone(this.#quarn).catch(complain);
+    const { blobs } = this.#quarn;
+    if (!blobs.driveAway(blobs.folder)) isAlone(this.#quarn).catch(complain);
     this.#quarn.every(IS_DUE_EVERY_MS, () => {
       const { at } = this.#last.value;
       if (Math.abs(this.#quarn.clock.now() - at) < LOOK_AGAIN_MS) return;
@@ -106,8 +107,8 @@ class SpareFiles {
 
   async look(): Promise<void> {
     const { blobs, clock } = this.#quarn;
-    // On their way to another folder, or on a drive that is away, not all of them can be seen.
-    if (this.#isLooking || blobs.away || blobs.others.length > 0) return;
+    // On a drive that is away they cannot be seen.
+    if (this.#isLooking || blobs.driveAway(blobs.folder)) return;
     this.#isLooking = true;
     try {
       if (!(await isAlone(this.#quarn))) return;

@@ -122,7 +122,7 @@ test("a printer is kept for the first in line while that is being sliced", async
 test("a printer is not kept for a bed that waits for a drive", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Rowan");
-  quarn.blobs.taken = "Stick";
+  quarn.storage.value = { folder: "/media/me/Stick/quarn files", others: [], to: "" };
   const items = [{ id: "part", name: "Rack", previewSha256: "0".repeat(64) }];
   bedOf(quarn, { id: "away", title: "Racks", items, stale: true, sliceState: SliceState.PENDING });
   bedOf(quarn, {}, "A1");

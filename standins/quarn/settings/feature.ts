@@ -111,11 +111,6 @@ export const settings: Feature = {
   },
   start: (quarn) => storageOf(quarn).start(),
   controls: (quarn) => ({
-    /** The drive that holds the files is taken away; no name brings it back. */
-    drive: (name: string) => {
-      storageOf(quarn).setAway(name);
-      return {};
-    },
     /** Parts of the settings, in JSON, that are answered in place of what is kept; {} for none. */
     settings: (parts: JsonObject) => {
       played(quarn, "settings").value = parts;

@@ -1,7 +1,15 @@
-import { readdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
-import { copyFile, mkdir, rename, rm, rmdir } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, sep } from "node:path";
-import { ARRIVING, arrivingIn, pathIn, SHA256, sha256On, sync } from "../blobs";
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { rm } from "node:fs/promises";
+import { isAbsolute, join, relative, sep } from "node:path";
+import { ARRIVING, pathIn, SHA256 } from "../blobs";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -35,8 +43,6 @@ function realPath(path: string): string {
   }
 }
 
-export const samePlace = (one: string, other: string) => realPath(one) === realPath(other);
-
 /** Whether a folder is `place` or lies somewhere in it. */
 export function isWithin(folder: string, place: string): boolean {
   const way = relative(realPath(place), realPath(folder));
@@ -61,29 +67,39 @@ export function ownerOf(place: string): { id?: unknown; place?: unknown } {
   }
 }
 
-/** Has a file stand in another folder as well, whole and on the disk. */
-export async function copyChecked(from: string, to: string, hash: string): Promise<void> {
-  const path = pathIn(to, hash);
-  const part = arrivingIn(to);
-  for (const folder of [dirname(path), dirname(part)])
-    await mkdir(folder, { recursive: true, mode: 0o700 });
+/** A quarn's own place in a folder where another one may keep its files too. */
+export function placeIn(folder: string, id: string): string {
+  const place = join(folder, "quarn files");
+  return !existsSync(place) || ownerOf(place).id === id ? place : join(place, id);
+}
+
+/** Removes what was on its way to a folder when the program last ended. */
+export function clearArriving(folder: string): void {
+  const arriving = join(folder, ARRIVING);
   try {
-    await copyFile(pathIn(from, hash), part);
-    await sync(part, "r+");
-    if ((await sha256On(part)) !== hash) throw new Error("did not arrive whole");
-    await rename(part, path);
-    // Its new name as well, where the system lets a program see to that.
-    await sync(dirname(path), "r").catch(() => {});
+    for (const name of namesIn(arriving)) rmSync(join(arriving, name), { force: true });
   } catch (error) {
-    await rm(part, { force: true });
-    throw error;
+    // The files beside it can be had also from a drive that can only be read.
+    console.error(`what was on its way stays in ${arriving}: ${error}`);
   }
 }
 
-/** Removes a folder whose files have left, unless something else is in it. */
-export async function removeEmpty(folder: string): Promise<void> {
-  for (const own of [ARRIVING, ...groupsIn(folder)]) await rmdir(join(folder, own)).catch(() => {});
-  for (const own of [join(folder, OWNER), markIn(folder)])
-    await rm(own, { force: true }).catch(() => {});
-  await rmdir(folder).catch(() => {});
+/**
+ * Removes the files of a folder that stand in another one too, and the folder itself unless something
+ * else is in it.
+ */
+export async function removeCopies(from: string, to: string, goesOn: () => boolean): Promise<void> {
+  // It may be the same one by another name.
+  if (ownerOf(from).place === to) return;
+  for (const hash of filesIn(from)) {
+    if (!goesOn()) return;
+    if (existsSync(pathIn(to, hash))) await rm(pathIn(from, hash));
+  }
+  for (const own of [OWNER, markIn("")]) rmSync(join(from, own), { force: true });
+  for (const own of [ARRIVING, ...groupsIn(from), ""])
+    try {
+      rmdirSync(join(from, own));
+    } catch {
+      // Something is in it.
+    }
 }

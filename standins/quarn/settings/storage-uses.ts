@@ -52,5 +52,9 @@ export async function usesOf(quarn: Quarn) {
         uses.set(kind, use);
       }
     }
-  return [...uses.values()].sort((a, b) => a.kind - b.kind);
+  return {
+    uses: [...uses.values()].sort((a, b) => a.kind - b.kind),
+    /** Whether every file that is needed is here. */
+    isWhole: [...kinds.keys()].every((hash) => counted.has(hash)),
+  };
 }

@@ -1,56 +1,55 @@
-import { existsSync, mkdirSync } from "node:fs";
-import { rm } from "node:fs/promises";
-import { isAbsolute, join } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import { Code, ConnectError } from "@connectrpc/connect";
 import { Topic } from "../../../protocol";
-import { driveOf, pathIn } from "../blobs";
+import { diskOf, driveOf, makeFolder, pathIn } from "../blobs";
 import { isShared } from "../keeping/alone";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { found, invalid, refusal } from "../refusals";
+import { found, invalid, refusal, unkept } from "../refusals";
 import {
   claim,
-  copyChecked,
+  clearArriving,
   filesIn,
   isWithin,
   ownerOf,
-  removeEmpty,
-  samePlace,
+  placeIn,
+  removeCopies,
 } from "./file-folders";
 import { usesOf } from "./storage-uses";
-
-const INSIDE = "quarn files";
 
 /** Free space is told in steps, since it never stands still. */
 const STEP = 100_000_000;
 
-const TELL_MS = 1000;
-
-/** A whole move takes about this long, so that it can be watched. */
-const MOVE_MS = 12_000;
-
-/** How often it is looked whether a drive has come or gone. */
+/** How often it is looked whether a drive has come or gone, and told how far a move is. */
 const LOOK_MS = 2000;
 
-/** After this long, files that could not be moved are tried again. */
-const AGAIN_MS = 3000;
+/** How often files that could not be moved are tried again. */
+const AGAIN_MS = 60_000;
 
+/** How far the files are on their way to another folder. */
 interface Move {
-  from: string[];
-  doneBytes: number;
-  totalBytes: number;
+  doneBytes: bigint;
+  totalBytes: bigint;
   problem: string;
 }
 
-/** Its drive can only be read, as systems have it once it fails. */
-const isReadOnly = (error: unknown) => (error as NodeJS.ErrnoException).code === "EROFS";
+/** Why files do not come to a folder, for a sentence that goes on. */
+function whyNot(error: unknown, to: string): string {
+  const { code, rawMessage } = ConnectError.from(error);
+  if (code === Code.ResourceExhausted) return `There is not enough room for all files in ${to}`;
+  return code === Code.Internal ? `quarn cannot write in ${to}` : rawMessage;
+}
 
-/** Where the files are kept, and their way to another folder. */
+/**
+ * Where the files are kept, and their way to another folder: all are copied there, then that is the
+ * folder in use, and only then they go where they were. So a move can be given up at any moment.
+ */
 class Storage {
   readonly #quarn: Quarn;
   #move: Move | undefined;
+  #isBusy = false;
   #counting: ReturnType<typeof usesOf> | undefined;
-  #toldAt = 0;
-  #ended = false;
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
@@ -58,98 +57,63 @@ class Storage {
 
   start(): void {
     const { blobs } = this.#quarn;
-    this.#quarn.atEnd(() => {
-      this.#ended = true;
-    });
-    blobs.clearArriving();
-    // The drive may have come back while this program was not running.
-    this.#takeWaiting();
-    if (blobs.others.length > 0) this.#carry();
-    let was = blobs.away?.folder;
+    for (const place of [...blobs.places, this.#target]) clearArriving(place);
+    let was = blobs.away;
     this.#quarn.every(LOOK_MS, () => {
-      const now = blobs.away?.folder;
-      if (now === was) return;
-      was = now;
-      this.#driveChanged();
+      const isNews = blobs.away !== was;
+      was = blobs.away;
+      if (isNews || this.#isBusy) this.#tell();
+      if (!this.#move?.problem) void this.#goOn();
     });
+    this.#quarn.every(AGAIN_MS, () => this.#goOn());
+    void this.#goOn();
   }
 
   async report() {
-    const { blobs, isAccount } = this.#quarn;
+    const { blobs, isAccount, storage } = this.#quarn;
     // Whoever asks meanwhile gets the same count.
     this.#counting ??= usesOf(this.#quarn).finally(() => {
       this.#counting = undefined;
     });
-    const uses = await this.#counting;
-    const move = this.#move && {
-      from: this.#move.from,
-      doneBytes: BigInt(this.#move.doneBytes),
-      totalBytes: BigInt(this.#move.totalBytes),
-      problem: this.#move.problem,
-      waitingFor: blobs.away?.drive,
+    const { uses, isWhole } = await this.#counting;
+    const { to } = storage.value;
+    // Nobody waits for a drive with files that nobody needs.
+    const awaited = [to, ...(isWhole ? [] : blobs.others)].filter(Boolean);
+    const waitingFor = awaited.map((place) => blobs.driveAway(place)).find(Boolean);
+    const isMoving = to || this.#move || waitingFor;
+    return {
+      folder: isAccount ? undefined : this.#folder(),
+      uses,
+      totalBytes: uses.reduce((sum, { bytes }) => sum + bytes, 0n),
+      move: isMoving ? { ...this.#move, from: this.#sources, waitingFor } : undefined,
     };
-    const totalBytes = uses.reduce((sum, { bytes }) => sum + bytes, 0n);
-    return { folder: isAccount ? undefined : this.#folder(), uses, totalBytes, move };
   }
 
-  /** Begins to move every file into a folder, or back to the server's own. */
+  /** Has every file go into a folder, or back to the server's own. The one in use ends a move. */
   moveTo(folder: string): void {
-    const { blobs, isAccount } = this.#quarn;
+    const { blobs, identity, isAccount, storage } = this.#quarn;
     if (isAccount) throw refusal("Your account keeps the files");
     if (folder && !isAbsolute(folder)) throw invalid("Name the folder from the top of its drive");
     if (folder && !existsSync(folder)) throw refusal(`There is no folder ${folder}`);
-    if (folder && blobs.places.some((place) => isWithin(folder, place)))
+    if (folder && [...blobs.places, this.#target].some((place) => isWithin(folder, place)))
       throw refusal("quarn keeps its files in that folder already. Choose one outside it.");
-    const to = folder ? this.#placeIn(folder) : blobs.own;
-    if (to === blobs.folder) {
-      this.#driveChanged();
-      return;
-    }
-    // A move that is under way turns to the new folder, from wherever its files are by now.
-    const others = [...new Set([...blobs.others, blobs.folder])].filter((other) => other !== to);
-    this.#keep(to, others);
-    this.#carry();
-  }
-
-  /** This quarn's own place in a folder where another one may keep its files too. */
-  #placeIn(folder: string): string {
-    const { blobs, identity } = this.#quarn;
-    const inside = join(folder, INSIDE);
-    const known = blobs.places.find((place) => samePlace(place, inside));
-    if (known) return known;
-    const own = join(inside, identity.id);
-    const ours = [inside, own].find((place) => ownerOf(place).id === identity.id);
-    const place = ours ?? (existsSync(inside) ? own : inside);
-    const { place: before } = ownerOf(place);
-    try {
-      mkdirSync(place, { recursive: true, mode: 0o700 });
-      claim(place, identity.id);
-    } catch {
-      throw refusal(`quarn cannot write in ${folder}`);
-    }
-    // Its drive may be connected under another name than before.
-    const now = (one: string) => (one === before && !existsSync(one) ? place : one);
-    if (ours) this.#keep(now(blobs.folder), [...new Set(blobs.others.map(now))]);
-    return place;
-  }
-
-  /** The drive that holds the files is taken away; no name brings it back. */
-  setAway(drive: string): void {
-    this.#quarn.blobs.taken = drive;
-    this.#driveChanged();
-  }
-
-  #driveChanged(): void {
-    if (this.#takeWaiting()) this.#carry();
+    const to = folder ? placeIn(folder, identity.id) : blobs.own;
+    if (to !== blobs.folder && to !== this.#target)
+      try {
+        this.#weigh(new Set(blobs.places.flatMap(filesIn)), to);
+        makeFolder(to);
+        if (folder && ownerOf(to).id !== identity.id) claim(to, identity.id);
+      } catch (error) {
+        throw refusal(whyNot(unkept(error), folder || "quarn's own folder"));
+      }
+    const { to: before, ...kept } = storage.value;
+    // What was copied to another folder meanwhile goes there again.
+    const isLeft = before !== "" && before !== to && !blobs.driveAway(before);
+    const others = isLeft ? [...new Set([...kept.others, before])] : kept.others;
+    storage.value = { ...kept, others, to: to === blobs.folder ? "" : to };
+    if (storage.value.to !== before) this.#move = undefined;
     this.#tell();
-  }
-
-  /** What came while the drive was away is to follow the rest; false when there is none, or no drive. */
-  #takeWaiting(): boolean {
-    const { blobs } = this.#quarn;
-    if (blobs.away || filesIn(blobs.waiting).length === 0) return false;
-    this.#keep(blobs.folder, [...new Set([...blobs.others, blobs.waiting])]);
-    return true;
+    void this.#goOn();
   }
 
   locate(hash: string) {
@@ -162,113 +126,126 @@ class Storage {
 
   #folder() {
     const { blobs } = this.#quarn;
-    const { folder, waiting } = blobs;
-    const away = blobs.away?.folder === folder ? blobs.away.drive : "";
-    const { bsize, blocks } = blobs.disk;
-    const late = away ? filesIn(waiting) : [];
+    const path = this.#target;
+    const away = blobs.driveAway(path);
+    const { free, size } = diskOf(path);
+    const late = away ? filesIn(blobs.waiting) : [];
     return {
-      path: folder,
-      drive: away || driveOf(folder),
-      own: folder === blobs.own,
+      path,
+      drive: away || driveOf(path),
+      own: path === blobs.own,
       connected: !away,
-      freeBytes: BigInt(Math.floor(blobs.room / STEP) * STEP),
-      sizeBytes: BigInt(bsize * blocks),
+      freeBytes: BigInt(Math.floor(free / STEP) * STEP),
+      sizeBytes: BigInt(size),
       waitingFiles: late.length,
       waitingBytes: BigInt(late.reduce((sum, hash) => sum + blobs.size(hash), 0)),
     };
   }
 
-  #keep(folder: string, others: string[]): void {
+  /** Where the files are to be. */
+  get #target(): string {
     const { blobs, storage } = this.#quarn;
-    Object.assign(blobs, { folder, others });
-    storage.value = { folder: folder === blobs.own ? "" : folder, others };
+    return storage.value.to || blobs.folder;
   }
 
-  #carry(): void {
-    this.#moveAll().catch((error) => console.error("moving the files:", error));
-  }
-
-  /** Brings the files of all other folders to the one in use. */
-  async #moveAll(): Promise<void> {
-    const { blobs, clock } = this.#quarn;
-    const under = this.#move;
-    const move = { from: blobs.others, doneBytes: 0, totalBytes: 0, problem: "" };
-    this.#move = move;
-    this.#tell();
-    // The one before ends at its next file.
-    if (under) await clock.takes(TELL_MS);
-    /** Where a copy of this quarn's data needs them too, or nothing can be removed, they stay as well. */
-    const staying = new Set<string>();
-    const leftBehind = new Set<string>();
-    const isDone = (from: string, hash: string) =>
-      leftBehind.has(pathIn(from, hash)) ||
-      (staying.has(from) && existsSync(pathIn(blobs.folder, hash)));
-    const left = () =>
-      blobs.others.flatMap((from) =>
-        filesIn(from)
-          .filter((hash) => !isDone(from, hash))
-          .map((hash) => ({ from, hash })),
-      );
-    const goesOn = () => this.#move === move && !this.#ended;
-    for (;;) {
-      while (blobs.away && goesOn()) await clock.takes(TELL_MS);
-      if (!goesOn()) return;
-      for (const from of blobs.others)
-        if (await isShared(this.#quarn, from).catch(() => true)) staying.add(from);
-      const files = left();
-      // Those on a drive that has just gone are not there to be counted.
-      if (files.length === 0 && blobs.away) continue;
-      if (files.length === 0) break;
-      const bytes = files.reduce((sum, { hash }) => sum + blobs.size(hash), 0);
-      move.totalBytes = move.doneBytes + bytes;
-      for (const { from, hash } of files) {
-        while (blobs.away && goesOn()) await clock.takes(TELL_MS);
-        if (!goesOn()) return;
-        const size = blobs.size(hash);
-        try {
-          await copyChecked(from, blobs.folder, hash);
-          // A move that this one follows may just have taken it along.
-          if (!staying.has(from))
-            await rm(pathIn(from, hash), { force: true }).catch((error: unknown) => {
-              if (!isReadOnly(error)) throw error;
-              staying.add(from);
-            });
-          move.doneBytes += size;
-          move.problem = "";
-        } catch (error) {
-          console.error("moving a file:", error);
-          // One that is damaged stays behind, and the others go on.
-          if (await this.#isDamaged(from, hash)) {
-            leftBehind.add(pathIn(from, hash));
-            move.doneBytes += size;
-          } else move.problem = `The file ${hash.slice(0, 8)} could not be written there`;
-        }
-        await clock.takes(MOVE_MS / files.length);
-        if (Date.now() - this.#toldAt > TELL_MS) this.#tell();
-      }
-      if (move.problem) await clock.takes(AGAIN_MS);
-    }
-    if (!goesOn()) return;
-    const emptied = blobs.others;
-    this.#keep(blobs.folder, []);
-    this.#move = undefined;
-    for (const other of emptied) if (!staying.has(other)) await removeEmpty(other);
-    this.#tell();
-  }
-
-  #isDamaged(from: string, hash: string): Promise<boolean> {
+  /** Where else there may be some. */
+  get #sources(): string[] {
     const { blobs } = this.#quarn;
-    const path = pathIn(from, hash);
-    return blobs.setAsideDamaged(path, hash).catch((error: unknown) => {
-      if (!isReadOnly(error)) return false;
-      // It is, and cannot be set aside there.
-      blobs.keeper?.lost(hash, path);
-      return true;
-    });
+    const isSource = (place: string) =>
+      place === blobs.waiting ? filesIn(place).length > 0 : existsSync(place);
+    return blobs.places.filter((place) => place !== this.#target && isSource(place));
+  }
+
+  /** Goes on with the one move that there is, if any: it may have waited for a drive or for room. */
+  async #goOn(): Promise<void> {
+    const { blobs } = this.#quarn;
+    const to = this.#target;
+    const isDone = to === blobs.folder && this.#sources.length === 0;
+    if (this.#isBusy || isDone || blobs.driveAway(to)) return;
+    this.#isBusy = true;
+    this.#move ??= { doneBytes: 0n, totalBytes: 0n, problem: "" };
+    const move = this.#move;
+    try {
+      if ((await this.#copyAll(to, move)) && (await this.#leaveOthers(to))) this.#move = undefined;
+    } catch (error) {
+      move.problem = whyNot(error, to);
+    }
+    this.#isBusy = false;
+    this.#tell();
+    // Somebody wants them elsewhere by now.
+    if (this.#target !== to) await this.#goOn();
+  }
+
+  /** Whether the files are still to go there, and can. */
+  #mayGoTo(to: string): boolean {
+    const { blobs, isClosed } = this.#quarn;
+    return !isClosed && this.#target === to && !blobs.driveAway(to);
+  }
+
+  /** Whether all that can be had is there. */
+  async #copyAll(to: string, move: Move): Promise<boolean> {
+    const { blobs } = this.#quarn;
+    /** Those that are there, or nowhere whole. */
+    const done = new Set<string>();
+    move.doneBytes = 0n;
+    const left = () => new Set(this.#sources.flatMap(filesIn).filter((hash) => !done.has(hash)));
+    for (let files = left(); files.size > 0; files = left()) {
+      move.totalBytes = move.doneBytes + this.#weigh(files, to);
+      for (const hash of files) {
+        if (!this.#mayGoTo(to)) return false;
+        const size = BigInt(blobs.size(hash));
+        // One that is damaged stays behind, and the others go on.
+        if (!(await blobs.copyTo(to, hash)) && blobs.missing(hash)) continue;
+        done.add(hash);
+        move.doneBytes += size;
+        move.problem = "";
+      }
+    }
+    return this.#mayGoTo(to);
+  }
+
+  /** Keeps the files there from now on, and takes them from where they were; false when that is to go on. */
+  async #leaveOthers(to: string): Promise<boolean> {
+    const { blobs, identity, records, storage } = this.#quarn;
+    // The same folder may have had another name before, as drives do.
+    const { place: before } = ownerOf(to);
+    const others = [...blobs.others, blobs.folder].filter((one) => one !== to && one !== before);
+    if (to !== blobs.own) claim(to, identity.id);
+    storage.value = { folder: to === blobs.own ? "" : to, others: [...new Set(others)], to: "" };
+    // What cannot be taken back waits until it is written down.
+    if (await records.kept().catch(() => true)) return false;
+    for (const place of this.#sources) {
+      try {
+        // Where a copy of this quarn's data needs them too, they stay.
+        if (!(await isShared(this.#quarn, place)))
+          await removeCopies(place, to, () => this.#mayGoTo(to));
+      } catch (error) {
+        // Unplugged meanwhile, they go once it is back.
+        if (blobs.driveAway(place)) continue;
+        console.error(`files that have left ${place} stay there too: ${error}`);
+      }
+      if (!this.#mayGoTo(to)) return false;
+      storage.value = { ...storage.value, others: blobs.others.filter((other) => other !== place) };
+    }
+    return true;
+  }
+
+  /** How large files are. Refuses where there is no room for them. */
+  #weigh(files: Set<string>, to: string): bigint {
+    const { blobs } = this.#quarn;
+    const { device, free } = diskOf(to);
+    let [all, more] = [0, 0];
+    for (const hash of files) {
+      const file = statSync(blobs.path(hash), { throwIfNoEntry: false });
+      all += file?.size ?? 0;
+      // On the same disk it takes no room of its own.
+      if (file && file.dev !== device && !existsSync(pathIn(to, hash))) more += file.size;
+    }
+    if (more > free) throw refusal("", Code.ResourceExhausted);
+    return BigInt(all);
   }
 
   #tell(): void {
-    this.#toldAt = Date.now();
     this.#quarn.changes.tell(Topic.STORAGE);
     this.#quarn.changes.send();
   }
