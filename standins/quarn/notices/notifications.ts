@@ -66,6 +66,15 @@ export function withdraw(quarn: Quarn, isOver: (notice: Notification) => boolean
       quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
 }
 
+/** Closes an open notification with the answer that a person has given by doing it, if it offers that. */
+export function settle(quarn: Quarn, id: string, answer: string): void {
+  const notice = quarn.notifications.get(id);
+  if (!notice || !isOpen(notice) || !notice.choices.some((offered) => offered.id === answer))
+    return;
+  const closedAt = BigInt(quarn.clock.now());
+  quarn.notifications.put({ ...notice, state: "answered", answer, closedAt });
+}
+
 /** The questions of which an answer is being followed, which takes a while: another comes too late. */
 export const answersFollowed = once(() => new Set<string>());
 

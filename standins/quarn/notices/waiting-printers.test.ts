@@ -131,7 +131,7 @@ test.each<[happens: Deed, notice: string, answers: Record<string, string>]>([
   }
 });
 
-test("what was dealt with elsewhere takes its notice back, and what a hand did tells nothing", async () => {
+test("what was dealt with elsewhere closes its notice, and what a hand did tells nothing", async () => {
   const cases: [Deed[], string[]][] = [
     [["runs out", "goes on at the printer"], ["withdrawn question"]],
     [["runs out", "is stopped here"], ["withdrawn question"]],
@@ -139,11 +139,11 @@ test("what was dealt with elsewhere takes its notice back, and what a hand did t
       ["runs out", "goes on at the printer", "runs out"],
       ["open question", "withdrawn question"],
     ],
-    [["fails", "plate is cleared", "plate is said to be full"], ["withdrawn question"]],
+    [["fails", "plate is cleared", "plate is said to be full"], ["answered question"]],
     [["fails", "printer is marked broken"], ["open question"]],
     [["fails", "printer is marked broken", "printer is marked mended"], ["withdrawn question"]],
     [["is done"], ["open update"]],
-    [["is done", "plate is cleared"], ["withdrawn update"]],
+    [["is done", "plate is cleared"], ["answered update"]],
     [["is done", "printer is taken out"], ["withdrawn update"]],
     [["is paused at the printer", "goes on at the printer"], []],
     [["is paused here", "is stopped here"], []],

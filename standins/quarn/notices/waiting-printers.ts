@@ -7,7 +7,7 @@ import { faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../records";
-import { isOpen, notify, withdraw } from "./notifications";
+import { isOpen, notify, settle, withdraw } from "./notifications";
 
 /** What a printer waits with: a print that stands still, one that failed, or one that is done. */
 type Wait = "pause" | "failed" | "done";
@@ -72,6 +72,9 @@ export function tellWait(quarn: Quarn, printerId: string): void {
   const told = toldOf(quarn).get(printerId);
   if (about === (told?.about ?? "")) return;
   if (told) {
+    const { plateClear, plateMark } = printer ?? {};
+    // Whoever cleared the plate elsewhere has done what the notice asks.
+    if (plateClear && plateMark?.how === "hand") settle(quarn, told.notice, CLEARED.id);
     withdraw(quarn, ({ id }) => id === told.notice);
     toldOf(quarn).delete(printerId);
   }
