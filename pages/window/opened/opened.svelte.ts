@@ -72,6 +72,9 @@ export class FileTab {
   get look(): Look | undefined {
     return this.looks[this.shown];
   }
+  get hasFailed(): boolean {
+    return this.phase === "failed" || this.look?.state === "failed";
+  }
   get busy(): boolean {
     return this.phase === "reading" || this.look?.state === "reading";
   }
@@ -95,7 +98,7 @@ export class FileTab {
       this.#sha = file?.sha256 ?? "";
       this.looks = looks;
       this.phase = file ? "ready" : "missing";
-      if (file) void this.look?.preview();
+      if (file) await this.look?.preview();
     } catch (error) {
       if (load !== this.#loads) return;
       this.error = message(error);
@@ -116,12 +119,6 @@ export class FileTab {
     this.shown = index;
     void this.look?.preview();
   }
-
-  /** Reads once more what could not be read. */
-  readAgain(): void {
-    if (this.phase === "failed") void this.load();
-    else if (this.look?.state === "failed") void this.look.preview();
-  }
 }
 
 async function looksIn(file: FileRef, name: string): Promise<Look[]> {
@@ -138,16 +135,22 @@ const nothingIn = (name: string) => `There are no 3D files in ${name}. ${OPENS}`
 const fileRef = ({ size, ...file }: UploadResult) =>
   create(FileRefSchema, { ...file, size: BigInt(size) });
 
+/** So many files are read at once. A folder full of them would hold up the one that is looked at. */
+const AT_ONCE = 4;
+
 /** The files opened from outside, each in a tab of the window. */
 export class Opened {
   tabs = $state.raw<FileTab[]>([]);
   #shown = $state(HOME);
+  /** Those that are yet to be read. */
+  #waiting: FileTab[] = [];
+  #reading = 0;
 
   constructor() {
     front.tab = HOME;
     // A file may come in while the server is away.
     live.onConnected(() => {
-      for (const tab of this.tabs) tab.readAgain();
+      this.#read(this.tabs.filter(({ hasFailed }) => hasFailed));
     });
   }
 
@@ -158,6 +161,7 @@ export class Opened {
   set shown(id: string) {
     this.#shown = id;
     front.tab = id;
+    this.#read();
   }
 
   /** Reads each file into a tab, which it may have already, and shows the last. */
@@ -168,8 +172,24 @@ export class Opened {
         tab = new FileTab(path);
         this.tabs = [...this.tabs, tab];
       }
-      tab.load();
-      this.shown = tab.id;
+      this.#waiting.push(tab);
+    }
+    this.shown = this.#waiting.at(-1)?.id ?? this.shown;
+  }
+
+  /** Reads these and all that wait, a few at a time; the one in front waits for none. */
+  #read(more: FileTab[] = []): void {
+    this.#waiting.push(...more);
+    for (;;) {
+      const front = this.#waiting.findIndex(({ id }) => id === this.shown);
+      if (front < 0 && this.#reading >= AT_ONCE) return;
+      const [tab] = this.#waiting.splice(Math.max(front, 0), 1);
+      if (!tab) return;
+      this.#reading++;
+      void tab.load().then(() => {
+        this.#reading--;
+        this.#read();
+      });
     }
   }
 
@@ -181,6 +201,7 @@ export class Opened {
     const place = this.tabs.findIndex((tab) => tab.id === id);
     if (place < 0) return;
     this.tabs = this.tabs.toSpliced(place, 1);
+    this.#waiting = this.#waiting.filter((tab) => tab.id !== id);
     if (this.shown === id) this.shown = (this.tabs[place] ?? this.tabs.at(-1))?.id ?? HOME;
   }
 }

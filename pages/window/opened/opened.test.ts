@@ -30,7 +30,7 @@ const file = (name: string, more = {}) =>
 
 beforeEach(() => {
   vi.stubGlobal("quarn", quarn);
-  quarn.sendFile.mockClear();
+  quarn.sendFile.mockReset();
 });
 
 test("tabs of opened files, and one that is opened again", () => {
@@ -46,6 +46,31 @@ test("tabs of opened files, and one that is opened again", () => {
     return opened.shown;
   });
   expect(after).toEqual([b.id, b.id, HOME]);
+});
+
+test("of many files the one in front is read first, and only a few at a time", async () => {
+  const read: string[] = [];
+  const answers: (() => void)[] = [];
+  quarn.sendFile.mockImplementation(async (path) => {
+    read.push(path);
+    await new Promise<void>((done) => answers.push(done));
+    return { ...sent, path };
+  });
+  serve((router) => {
+    router.rpc(LibraryService.method.openFile, () => ({ files: [file("a.stl")] }));
+    router.rpc(LibraryService.method.previewFile, () => ({}));
+  });
+  const opened = new Opened();
+  opened.open([..."123456789"]);
+  expect(read).toEqual(["9", "1", "2", "3"]);
+  opened.show(opened.tabs[7]?.id ?? "");
+  expect(read.at(-1)).toBe("8");
+  opened.close(opened.tabs[3]?.id ?? "");
+  await vi.waitFor(() => {
+    for (const answer of answers) answer();
+    expect(opened.tabs.every(({ phase }) => phase === "ready")).toBe(true);
+  });
+  expect(read.join("")).toBe("91238567");
 });
 
 test("what a file holds, and what becomes of one that cannot be read", async () => {
