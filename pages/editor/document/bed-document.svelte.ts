@@ -51,9 +51,9 @@ export class BedDocument {
   /** The version that undo leads to once nothing of what was done here is left, or all is gone; 0 for none. */
   readonly #back = $derived.by(() => {
     const { current } = this.#versions;
-    if (!this.#untouched || this.#isTaken) return this.#versions.before(current);
+    if (!this.#untouched || this.#isTaken) return this.#versions.before(current, this.bed);
     const plate = this.#untouched.find(({ id }) => id === this.id);
-    return plate ? this.#versions.before(plate.version) : 0;
+    return plate ? this.#versions.before(plate.version, plate) : 0;
   });
   readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
   readonly canRedo = $derived(this.#steps.future.length > 0);
@@ -194,9 +194,10 @@ export class BedDocument {
 
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
   async undo(): Promise<void> {
+    const { id } = this;
     if (this.#goingBack) await this.#goingBack;
     if (await this.#travel("past")) return;
-    return this.#goBackInOrder(() => this.#undoVersion());
+    return this.#goBackInOrder(() => this.#undoVersion(id));
   }
 
   async redo(): Promise<void> {
@@ -233,10 +234,14 @@ export class BedDocument {
     });
   }
 
-  async #undoVersion(): Promise<void> {
+  async #undoVersion(plate: string): Promise<void> {
     const isTaken = this.#isTaken;
+    const back = () => {
+      if (this.id !== plate) throw new Error("Another plate is open by now: nothing was undone");
+      return this.#back;
+    };
     // The undo before this one may have gone back a version meanwhile: that is a step by now.
-    if (!isTaken && ((await this.#travel("past")) || this.#back === 0)) return;
+    if (!isTaken && ((await this.#travel("past")) || back() === 0)) return;
     // The last one known may be older than what others have done since.
     await this.#versions.read();
     if (isTaken) {
@@ -244,7 +249,8 @@ export class BedDocument {
       await this.#reading.read();
       if (!this.gone) return;
     }
-    if (this.#back > 0) await this.#restore(this.#back, true);
+    const number = back();
+    if (number > 0) await this.#restore(number, this, true);
   }
 
   // Saving
@@ -361,11 +367,15 @@ export class BedDocument {
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    return this.#goBackInOrder(() => this.#restore(number, false));
+    const { id, setId } = this;
+    return this.#goBackInOrder(() => this.#restore(number, { id, setId }, false));
   }
 
-  async #restore(number: number, isUndo: boolean): Promise<void> {
-    const { id, setId } = this;
+  async #restore(
+    number: number,
+    { id, setId }: Pick<BedDocument, "id" | "setId">,
+    isUndo: boolean,
+  ): Promise<void> {
     await this.allDone();
     await this.#saving.byServer(async () => {
       const isTaken = this.#isTaken;

@@ -273,6 +273,23 @@ test("undo goes back a version while nothing was done here, and no further after
   await document.goBack(1);
   expect(kept()).toBe("A:a0");
 
+  // Nobody sees what others did to another plate, or what undo would do there.
+  server.change("set", plates("A:a0 B:b0"));
+  server.change("set", plates("A:a0 B:b5"));
+  const beside = new Editor("A").document;
+  await beside.load();
+  await beside.readVersions();
+  const canUndo = ["A", "B"].map((id) => {
+    beside.open(id);
+    return beside.canUndo;
+  });
+  expect(canUndo).toEqual([false, true]);
+  const undone = beside.undo();
+  beside.open("A");
+  await expect(undone).rejects.toThrow("Another plate is open by now");
+  expect(written(server.beds)).toBe("A:a0 B:b5");
+  server.change("set", plates("A:a0"));
+
   // Others have done more since the versions were last told.
   const fresh = new Editor("A").document;
   await fresh.load();
