@@ -1,16 +1,5 @@
 import { expect, test } from "vitest";
-import { find, fold, merged, search, split } from "./word-match";
-
-test.each([
-  ["Café", "cafe"],
-  ["Ä", "a"],
-  ["İstanbul", "istanbul"],
-  ["서울", "서울"],
-  ["🎉 PLA", "🎉 pla"],
-])("%s folds to %s, letter for letter", (text, folded) => {
-  expect(fold(text)).toBe(folded);
-  expect(folded).toHaveLength(text.length);
-});
+import { find, merged, search, split } from "./word-match";
 
 test.each([
   ["pla", "PLA Basic", 0],

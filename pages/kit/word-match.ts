@@ -1,3 +1,5 @@
+import { fold, wordsIn } from "../../rules/search-words";
+
 // Finds typed words in the labels of a list, ranks the finds and says which letters to highlight.
 
 /** A stretch of a text, from the first position up to but not including the second. */
@@ -29,24 +31,6 @@ export interface Piece {
 /** The cost of a word found only beside the label. */
 const COST_ONLY_IN_MORE = 4;
 
-/** The text without accents and capitals, each letter still at its place. */
-export function fold(text: string): string {
-  if (/^[ -~]*$/.test(text)) return text.toLowerCase();
-  let folded = "";
-  for (let i = 0; i < text.length; i++) {
-    const unit = text.charAt(i);
-    const parts = unit.normalize("NFD");
-    // Only what is a letter and its marks comes apart: a Korean syllable is made of three letters.
-    const base = /^.\p{M}+$/u.test(parts) ? parts.charAt(0) : unit;
-    folded += base.toLowerCase().charAt(0);
-  }
-  return folded;
-}
-
-export function words(query: string): string[] {
-  return fold(query).split(/\s+/).filter(Boolean);
-}
-
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 
 function startsWord(text: string, at: number): boolean {
@@ -71,7 +55,7 @@ export function place(text: string, word: string): { cost: number; at: number } 
 
 /** Whether every typed word is in the item somewhere, and how well. */
 export function find(query: string, item: Searchable): Find | undefined {
-  return findWords(words(query), item);
+  return findWords(wordsIn(query), item);
 }
 
 function findWords(typed: readonly string[], item: Searchable): Find | undefined {
@@ -110,7 +94,7 @@ export function search<Item extends Searchable>(
   query: string,
   items: readonly Item[],
 ): Hit<Item>[] {
-  const typed = words(query);
+  const typed = wordsIn(query);
   const hits = items.flatMap((item) => {
     const found = findWords(typed, item);
     return found ? [{ item, ...found }] : [];
@@ -119,7 +103,8 @@ export function search<Item extends Searchable>(
 }
 
 /** A label cut into the pieces that were found and those between them. */
-export function split(text: string, spans: readonly Span[]): Piece[] {
+export function split(label: string, spans: readonly Span[]): Piece[] {
+  const text = label.normalize("NFC");
   const pieces: Piece[] = [];
   let from = 0;
   for (const [start, end] of spans) {

@@ -1,4 +1,5 @@
 import type { Catalog, Printer } from "../../../protocol";
+import { having } from "../../../rules/search-words";
 import {
   asStored,
   type ColorOption,
@@ -58,6 +59,6 @@ export function swatches({ offered, chosen }: BedColors, lineName: string) {
 
 /** The colours whose names hold every word that was typed. */
 export function found(options: readonly ColorOption[], typed: string): ColorOption[] {
-  const words = typed.toLowerCase().split(/\s+/);
-  return options.filter(({ name }) => words.every((word) => name.toLowerCase().includes(word)));
+  const isFound = having(typed);
+  return options.filter(({ name }) => isFound(name));
 }

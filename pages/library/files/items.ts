@@ -1,3 +1,4 @@
+import { fold, wordsIn } from "../../../rules/search-words";
 import { byName } from "../../data/sorting";
 
 /** One thing that the item browser shows, as a page builds it. */
@@ -115,28 +116,10 @@ export function filesUnder(tree: ItemTree, folder: string): FileItem[] {
 
 const folded = new WeakMap<FileItem, string>();
 
-/** The text without accents and capitals. */
-const fold = (text: string) =>
-  text
-    .normalize("NFD")
-    .replace(/\p{M}+/gu, "")
-    .toLowerCase();
-
 function searched(item: FileItem): string {
   const text = folded.get(item) ?? fold(`${item.name} ${item.note ?? ""}`);
   folded.set(item, text);
   return text;
-}
-
-const wordsIn = (text: string) => fold(text).split(/\s+/).filter(Boolean);
-
-/** Tells the names that have every typed word. */
-export function named(text: string): (name: string) => boolean {
-  const words = wordsIn(text);
-  return (name) => {
-    const letters = fold(name);
-    return words.every((word) => letters.includes(word));
-  };
 }
 
 /** What lies below a folder and has every typed word in its name or note. */

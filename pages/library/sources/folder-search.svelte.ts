@@ -1,5 +1,5 @@
 import type { FolderListing, Place } from "../../../bridge/records";
-import { named } from "../files/items";
+import { having } from "../../../rules/search-words";
 import { inside, type Listings } from "./computer-items";
 
 /** The pause after the last key before folders are gone through. */
@@ -28,7 +28,7 @@ export class FolderSearch {
     this.busy = isAsked;
     if (!isAsked) this.found = new Map();
     let ended = !isAsked;
-    setTimeout(() => ended || this.#walk(from, named(text), () => ended), PAUSE_MS);
+    setTimeout(() => ended || this.#walk(from, having(text), () => ended), PAUSE_MS);
     return () => {
       ended = true;
     };

@@ -130,6 +130,7 @@ test("names are ranked by where the words of the search stand", () => {
   expect(best(names, (name) => [name], " X1 ")).toEqual(["x1 bench", "Old Bench-X1", "rex1"]);
   expect(best(names, (name) => [name], "ben x")).toEqual(["Old Bench-X1", "x1 bench"]);
   expect(best(names, (name) => [name], " ")).toEqual([]);
+  expect(best(["Mill", "Müller"], (name) => [name], "muller")).toEqual(["Müller"]);
 });
 
 test("a print that nobody knows the printer or time of is found all the same", () => {

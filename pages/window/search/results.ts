@@ -1,4 +1,5 @@
 import type { Bed, Job, Printer, UidMatch } from "../../../protocol";
+import { fold, wordsIn } from "../../../rules/search-words";
 import { dateTime } from "../../data/formats";
 import { stripExt } from "../../data/names";
 import { targetName } from "../../data/targets";
@@ -32,8 +33,8 @@ export function routeOf(resultId: string): string {
 
 /** How well a name fits a query: 0 begins with it, 1 has words that do, 2 holds it, -1 does not. */
 export function fit(name: string, query: string): number {
-  const text = name.toLowerCase();
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const text = fold(name);
+  const words = wordsIn(query);
   if (words.length === 0 || !words.every((word) => text.includes(word))) return -1;
   if (text.startsWith(words.join(" "))) return 0;
   const tokens = text.split(/[\s/._-]+/);

@@ -1,4 +1,5 @@
 import { ElementType, OnshapeService } from "../../../protocol";
+import { having } from "../../../rules/search-words";
 import { type Feature, serve } from "../feature";
 import { libraryOf } from "../library/library";
 import type { Quarn } from "../quarn";
@@ -89,11 +90,9 @@ export const onshape: Feature = {
         onshapeStatus: () => reachOf(quarn).status,
         listDocuments: ({ query }) =>
           answer(() => {
-            const words = query.toLowerCase().split(/\s+/).filter(Boolean);
-            const fits = ({ name, owner }: StudioDocument) =>
-              words.every((word) => `${name} ${owner}`.toLowerCase().includes(word));
-            const some = documents().filter(fits);
-            return { documents: some.slice(0, words.length ? LISTED : RECENT).map(shown) };
+            const fits = having(query);
+            const some = documents().filter(({ name, owner }) => fits(`${name} ${owner}`));
+            return { documents: some.slice(0, query.trim() ? LISTED : RECENT).map(shown) };
           }),
         listFolder: ({ folderId }) =>
           answer(() => {

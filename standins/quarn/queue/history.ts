@@ -7,6 +7,7 @@ import type {
   Slice,
   UidMatch,
 } from "../../../protocol";
+import { having } from "../../../rules/search-words";
 import { libraryOf } from "../library/library";
 import { nameOfPrinter } from "../printers/former";
 import { pageOf } from "../printers/log";
@@ -31,7 +32,7 @@ const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "")
 
 /** Finds prints of which every word is said somewhere, or whose engraved ids hold the text. */
 function finder(quarn: Quarn, text: string): (job: Job) => boolean {
-  const words = text.toLowerCase().split(/\s+/).filter(Boolean);
+  const says = having(text);
   const letters = lettersOf(text);
   const holds = ({ instances }: Slice) =>
     instances.some(({ uid }) => lettersOf(uid).includes(letters));
@@ -48,8 +49,7 @@ function finder(quarn: Quarn, text: string): (job: Job) => boolean {
       nameOfPrinter(quarn, job.printerId),
       ...(job.slice?.parts.map(({ name }) => name) ?? []),
     ];
-    const all = said.join("\n").toLowerCase();
-    if (words.every((word) => all.includes(word))) return true;
+    if (says(said.join("\n"))) return true;
     return engraved.size > 0 && engraved.has(filesOf(quarn).of(job.id).slice?.id ?? "");
   };
 }
