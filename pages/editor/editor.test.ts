@@ -194,7 +194,7 @@ test("a plate stays whole when others put parts on it while it was deleted, and 
 test("what was painted by other means goes only when supports are painted", async () => {
   const { document, editor } = await open(plates("A:a0"));
   const paint = (added: number[], removed: number[] = []) =>
-    editor.edits.paint(new Map([["a", { added, removed }]]));
+    editor.edits.paint(new Map([["a", { added, removed, mesh: "" }]]));
   const now = () => document.itemOf("a")?.supportPaint;
   await editor.edits.change(["a"], { supportPaint: { faces: [4], belowMm: 2 } as never });
   await paint([], [1]);
@@ -203,6 +203,43 @@ test("what was painted by other means goes only when supports are painted", asyn
   expect(now()).toMatchObject({ triangles: [2], faces: [], belowMm: 0 });
   await paint([]);
   expect(now()).toBeUndefined();
+});
+
+test("what is painted on a part stays with that shape, and never comes on its next one", async () => {
+  const revision = (number: number) =>
+    plates("A:a0").map((plate) => ({
+      ...plate,
+      items: plate.items.map((item) => ({
+        ...item,
+        ...{ name: "Hook", revisionId: `${number}`, previewSha256: `mesh ${number}` },
+      })),
+    }));
+  const { server, document, editor } = await open(revision(1));
+  const paint = (mesh: string) =>
+    editor.edits.paint(new Map([["a", { added: [7], removed: [], mesh }]]));
+  const painted = () => document.itemOf("a")?.supportPaint?.triangles;
+  const moveOn = async (number: number) => {
+    server.change("set", revision(number));
+    await document.load();
+  };
+  await paint("mesh 1");
+  await paint("mesh 1");
+  await document.allSaved();
+  expect(painted()).toEqual([7]);
+  await moveOn(2);
+  await document.undo();
+  await document.redo();
+  expect([document.itemOf("a")?.revisionId, painted()]).toEqual(["2", undefined]);
+
+  // A stroke that is not saved yet is lost with its shape, and that is told.
+  const why = "Hook has another shape by now: paint its supports again";
+  server.before = () => wait(100);
+  await paint("mesh 2");
+  await moveOn(3);
+  await pass(1000);
+  expect([painted(), document.refused]).toEqual([undefined, why]);
+  // So is one that was begun on it.
+  await expect(paint("mesh 2")).rejects.toThrow(why);
 });
 
 test("a bed is renamed whichever plate is open, and a plate's edits reach the plates acted on", async () => {

@@ -14,6 +14,8 @@ export const ways: { value: Way; label: string }[] = [
   { value: "tree", label: "Tree" },
 ];
 
+const MOVED = "The part has moved since it was sliced: wait until it is sliced again";
+
 /**
  * Has overhangs of a part held up by painting supports under them, or takes that paint off. Gives the
  * triangles of each.
@@ -28,9 +30,11 @@ export async function hold(
   const mesh = await partOf(item.previewSha256);
   const under = overhangs.map((overhang) => trianglesUnder(mesh, item, overhang));
   const triangles = under.flat();
-  if (triangles.length === 0 && way !== "none")
-    throw new Error("The part has moved since it was sliced: wait until it is sliced again");
-  await edits.change([item.id], (now) => holdUp(now, bed, triangles, way));
+  if (triangles.length === 0 && way !== "none") throw new Error(MOVED);
+  await edits.change([item.id], (now) => {
+    if (now.previewSha256 !== item.previewSha256) throw new Error(MOVED);
+    return holdUp(now, bed, triangles, way);
+  });
   return under;
 }
 

@@ -16,6 +16,8 @@ const TOGETHER = [
   ["uid", "uidCustom"],
   ["engravePlace", "engraveChoice"],
 ];
+/** Fields that are for a value of another one alone: each revision of a part has triangles of its own. */
+const BOUND = new Map([["supportPaint", "revisionId"]]);
 /** Fields whose own fields are changed one by one. */
 const OPEN = ["settings", "overrides"];
 
@@ -119,6 +121,8 @@ function withFields<T extends object>(before: T, after: T, now: T): T {
   if (changed.size === 0) return now;
   const result: Fields = { ...(now as Fields) };
   for (const key of changed) {
+    const bound = BOUND.get(key);
+    if (bound && !changed.has(bound) && result[bound] !== will[bound]) continue;
     const [from, to, is] = [was[key], will[key], result[key]];
     if (OPEN.includes(key) && from && to && is) result[key] = withFields(from, to, is);
     else if (key in will) result[key] = to;

@@ -2,6 +2,7 @@ import type { Bed, BedItem, Target } from "../../../protocol";
 import { live } from "../../server/live.svelte";
 import { beds, folders } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
+import { meshOf } from "../engine-calls/meshes";
 import { timed } from "../log-times";
 import {
   moved,
@@ -43,14 +44,24 @@ export class Edits {
     return timed(what, () => this.#document.act("", run), began);
   }
 
-  /** Takes what is painted on parts now, whole. */
-  paint(parts: ReadonlyMap<string, Painted>): Promise<void> {
+  /** Takes what is painted on parts now, whole. It is for the mesh named, not for another that a part has since. */
+  paint(parts: ReadonlyMap<string, Painted & { mesh: string }>): Promise<void> {
+    const paintFor = (item: BedItem) => {
+      const paint = parts.get(item.id);
+      return paint?.mesh === meshOf(item) ? paint : undefined;
+    };
     const run = (plates: Bed[]) =>
       withParts(plates, (item) => {
-        const paint = parts.get(item.id);
+        const paint = paintFor(item);
         return paint ? painted(item, paint) : item;
       });
-    return this.#document.act("", run);
+    const overtaken = (plates: Bed[]) => {
+      const items = plates.flatMap((plate) => plate.items).filter(({ id }) => parts.has(id));
+      return items.length === 0 || items.some(paintFor)
+        ? ""
+        : `${items[0]?.name} has another shape by now: paint its supports again`;
+    };
+    return this.#document.act("", run, overtaken);
   }
 
   remove(ids: readonly string[]): Promise<void> {

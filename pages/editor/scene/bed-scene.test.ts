@@ -237,8 +237,8 @@ test("a click on an overhang gives it supports, and another takes them off", asy
   at.click(under);
   at.click(under);
   expect(at.told.paint.mock.calls.map(([parts]) => parts.get("table"))).toEqual([
-    { added: UNDERSIDE, removed: [] },
-    { added: [], removed: [] },
+    { added: UNDERSIDE, removed: [], mesh: "table" },
+    { added: [], removed: [], mesh: "table" },
   ]);
 });
 
@@ -260,7 +260,7 @@ test("a brush reaches an overhang through the part, and Shift wipes for the whol
   at.move(wall);
   at.release(wall);
   expect(at.told.paint.mock.lastCall?.[0]).toEqual(
-    new Map([["table", { added: [], removed: [] }]]),
+    new Map([["table", { added: [], removed: [], mesh: "table" }]]),
   );
 });
 

@@ -62,7 +62,7 @@ export class PartView {
    * The hash of the mesh that it wears, which is the old one until a new one is read, or the size of the
    * box that stands in for it.
    */
-  #worn: string;
+  worn: string;
   #look = "";
   #standing = resting;
   #halo: Mesh | undefined;
@@ -75,7 +75,7 @@ export class PartView {
     this.mesh.name = shape.id;
     const { x, y, z } = shape.size ?? { x: SIDE, y: SIDE, z: SIDE };
     this.mesh.geometry = new BoxGeometry(x, y, z).toNonIndexed();
-    this.#worn = [x, y, z].join(" × ");
+    this.worn = [x, y, z].join(" × ");
     this.footprint = this.footprintAt(this.turn);
     this.volumes = new VolumeShapes(this.mesh, redraw);
     this.#creases = new Creases(this.mesh, this.mesh.material, () => {
@@ -87,13 +87,13 @@ export class PartView {
 
   /** It wears the mesh that its shape names, or still has to read it. */
   get ready(): boolean {
-    return !this.shape.sha || this.#worn === this.shape.sha || this.lost;
+    return !this.shape.sha || this.worn === this.shape.sha || this.lost;
   }
 
   wear(part: PartMesh, sha: string): void {
     if (!this.part) this.mesh.geometry.dispose();
     this.part = part;
-    this.#worn = sha;
+    this.worn = sha;
     this.lost = false;
     this.mesh.geometry = part.geometry;
     if (this.#halo) this.#halo.geometry = part.geometry;
@@ -124,7 +124,7 @@ export class PartView {
   }
 
   footprintAt(turn: Quaternion): Footprint {
-    return turning(this.#worn, this.mesh.geometry, turn);
+    return turning(this.worn, this.mesh.geometry, turn);
   }
 
   /** The box of its footprint on its plate. */

@@ -70,6 +70,7 @@ export interface PlaceChange {
   rotation?: Quaternion;
 }
 
+/** Triangles that a person painted. */
 export interface Paint {
   added: number[];
   removed: number[];
@@ -102,7 +103,8 @@ export type Triple = [x: number, y: number, z: number];
 export interface BedSceneEvents {
   select: (parts: string[]) => void;
   change: (places: PlaceChange[]) => unknown;
-  paint: (parts: Map<string, Paint>) => unknown;
+  /** `mesh` is the hash of the one whose triangles these are. */
+  paint: (parts: Map<string, Paint & { mesh: string }>) => unknown;
   mark: MarkReports["place"];
   marking: MarkReports["live"];
   editingMark: MarkReports["editing"];

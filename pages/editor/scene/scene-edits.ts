@@ -46,7 +46,9 @@ export class SceneEdits {
       return;
     }
     for (const [view, lists] of paint) this.#stage.paint(view, lists);
-    const parts = new Map([...paint].map(([view, lists]) => [view.id, lists]));
+    const parts = new Map(
+      [...paint].map(([view, lists]) => [view.id, { ...lists, mesh: view.worn }]),
+    );
     void this.#keep([...parts.keys()], this.#events.paint(parts));
   }
 
