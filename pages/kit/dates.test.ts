@@ -1,41 +1,10 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { age, dateTime, freshAge, nextFreshAge, period } from "./dates";
+import { expect, test, vi } from "vitest";
+import { dateTime } from "../data/formats";
+import { age, freshAge, nextFreshAge, period } from "./dates";
 
 const at = (text: string) => new Date(text).getTime();
 const NOW = at("2026-03-15T15:07:00");
 const MINUTE = 60_000;
-
-describe("dateTime", () => {
-  beforeEach(() => {
-    vi.useFakeTimers({ now: NOW });
-  });
-  afterEach(() => {
-    vi.useRealTimers();
-    vi.unstubAllEnvs();
-  });
-
-  test.each([
-    ["2026-03-15T00:00:00", "Today, 12:00 am"],
-    ["2026-03-14T23:59:00", "Yesterday, 11:59 pm"],
-    ["2026-03-05T09:30:00", "Mar 5, 9:30 am"],
-    ["2024-03-05T09:30:00", "Mar 5, 2024, 9:30 am"],
-  ])("%s reads %s", (day, words) => {
-    expect(dateTime(BigInt(at(day)))).toBe(words);
-  });
-
-  test("no time is None", () => {
-    expect(dateTime(0)).toBe("None");
-    expect(dateTime(Number.NaN)).toBe("None");
-  });
-
-  test("the day before is yesterday also when the clocks went forward", () => {
-    vi.stubEnv("TZ", "Europe/Berlin");
-    // The 29th has 23 hours: 24 hours before half past midnight on the 30th it is still the 28th.
-    vi.setSystemTime(at("2026-03-30T00:30:00"));
-    expect(dateTime(at("2026-03-29T12:00:00"))).toMatch(/^Yesterday/);
-    expect(dateTime(at("2026-03-28T23:45:00"))).toMatch(/^Mar 28/);
-  });
-});
 
 test.each([
   ["2026-03-16T09:00:00", "Today"],
@@ -46,6 +15,15 @@ test.each([
   ["2025-12-31T12:00:00", "2025"],
 ])("%s belongs to %s", (day, heading) => {
   expect(period(at(day), NOW)).toBe(heading);
+});
+
+test("the day before is yesterday also when the clocks went forward", () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  // The 29th has 23 hours: 24 hours before half past midnight on the 30th it is still the 28th.
+  const now = at("2026-03-30T00:30:00");
+  expect(period(at("2026-03-29T12:00:00"), now)).toBe("Yesterday");
+  expect(period(at("2026-03-28T23:45:00"), now)).toBe("Previous 7 Days");
+  vi.unstubAllEnvs();
 });
 
 test.each([

@@ -1,23 +1,9 @@
-import { clockTime, dateFormat, daysFrom, lately, monthAndDay, type Time } from "../data/formats";
+import { dateFormat, dateTime, daysFrom, lately, type Time } from "../data/formats";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 
 const month = dateFormat({ month: "long" });
-
-/** The day and the time, as a person would say them today. */
-export function dateTime(ms: Time): string {
-  const at = Number(ms);
-  return at ? `${dayWords(new Date(at), new Date())}, ${clockTime(at)}` : "None";
-}
-
-function dayWords(day: Date, today: Date): string {
-  const ago = daysFrom(day.getTime(), today.getTime());
-  if (ago === 0) return "Today";
-  if (ago === 1) return "Yesterday";
-  const words = monthAndDay.format(day);
-  return day.getFullYear() === today.getFullYear() ? words : `${words}, ${day.getFullYear()}`;
-}
 
 /** The heading of the group that a past time falls in. */
 export function period(ms: Time, now: Time): string {

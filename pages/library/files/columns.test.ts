@@ -1,10 +1,5 @@
 import { expect, test } from "vitest";
-import { bytes, COLUMNS, carried, fitting, when } from "./columns";
-
-test("sizes in decimal steps, kilobytes always whole", () => {
-  const cases = [undefined, 999, 1500, 999_999, 1_500_000, 12_300_000, 2e15].map(bytes);
-  expect(cases).toEqual(["--", "999 bytes", "2 KB", "1000 KB", "1.5 MB", "12 MB", "2000 TB"]);
-});
+import { COLUMNS, carried, fitting, when } from "./columns";
 
 test("dates, nearer ones with the time of day", () => {
   const now = new Date(2026, 4, 20, 1, 0).getTime();

@@ -1,4 +1,4 @@
-import { clockTime, daysFrom, monthAndDay, monthDayAndYear } from "../../data/formats";
+import { clockTime, daysFrom, monthAndDay, monthDayAndYear, size } from "../../data/formats";
 import { changedOf, type FileItem, type ItemTree } from "./items";
 import type { SortKey } from "./order";
 
@@ -69,7 +69,7 @@ export function cellOf(
 ): string {
   if (key === "changed") return when(changedOf(tree, item), now, short);
   if (key === "added") return when(item.added, now, short);
-  if (key === "size") return item.folder ? NONE : bytes(item.size);
+  if (key === "size") return item.folder || item.size === undefined ? NONE : size(item.size);
   return item.folder ? "Folder" : item.kind || NONE;
 }
 
@@ -83,18 +83,4 @@ export function when(ms: number | undefined, now: number, short = false): string
   if (ago === 1) return `Yesterday${time}`;
   if (new Date(ms).getFullYear() !== new Date(now).getFullYear()) return monthDayAndYear.format(ms);
   return `${monthAndDay.format(ms)}${time}`;
-}
-
-const UNITS = ["KB", "MB", "GB", "TB"];
-
-export function bytes(count: number | undefined): string {
-  if (count === undefined || count < 0) return NONE;
-  if (count < 1000) return `${count} bytes`;
-  let value = count / 1000;
-  let unit = 0;
-  while (value >= 1000 && unit < UNITS.length - 1) {
-    value /= 1000;
-    unit++;
-  }
-  return `${unit > 0 && value < 10 ? value.toFixed(1) : Math.round(value)} ${UNITS[unit]}`;
 }
