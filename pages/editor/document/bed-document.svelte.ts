@@ -164,7 +164,8 @@ export class BedDocument {
 
   #step(did: Change, queue = live.queue): Step {
     const step = { did, lost: [] };
-    this.#untouched ??= did.before;
+    // What was there before edits that cannot be undone is no longer the next to go back to.
+    this.#untouched = this.#steps.isFull ? [] : (this.#untouched ?? did.before);
     this.#steps.add(step);
     this.#follows.stepped(step, did, queue);
     return step;

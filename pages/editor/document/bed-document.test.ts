@@ -141,6 +141,11 @@ test("a save whose answer was lost is asked for again, not made twice", async ()
   expect(kept()).toBe("A:a6");
   const ids = server.saves.map(({ requestId }) => requestId);
   expect([ids.length, new Set(ids).size]).toEqual([4, 2]);
+  // Nobody needs to wait for it.
+  drops = 1;
+  await move(editor, "a", 7);
+  await pass(6000);
+  expect(kept()).toBe("A:a7");
 });
 
 test("a read that was asked for before a save does not take it back", async () => {
@@ -216,6 +221,20 @@ test("undo takes back what was done here, not what others did to the same plates
     await document.undo();
     await document.allSaved();
   }
+});
+
+test("of very many edits the last hundred can be undone, and nothing that was before them", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0"));
+  server.change("set", plates("A:a1"));
+  await document.load();
+  for (let x = 2; x <= 104; x++) await move(editor, "a", x);
+  await document.allSaved();
+  await document.readVersions();
+  for (let steps = 0; steps < 99; steps++) await document.undo();
+  expect([written(document.plates), document.canUndo]).toEqual(["A:a5", true]);
+  await document.undo();
+  await document.allSaved();
+  expect([kept(), document.canUndo]).toEqual(["A:a4", false]);
 });
 
 test("what could not be undone or done again stays the next to be", async () => {

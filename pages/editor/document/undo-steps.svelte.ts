@@ -28,6 +28,11 @@ export class UndoSteps {
     return did !== undefined && did.before.length > 0 && did.after.length === 0;
   }
 
+  /** The next step takes the place of the oldest. */
+  get isFull(): boolean {
+    return this.past.length === KEPT;
+  }
+
   add(step: Step): void {
     this.past = [...this.past, step].slice(-KEPT);
     this.future = [];

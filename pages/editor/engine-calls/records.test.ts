@@ -39,8 +39,10 @@ test("what is not there is left out of what the engine is told", () => {
     ],
   });
   expect(engineBed(bare, true).held).toBe(true);
-  const shown = { id: "bed", width: 180, depth: 180, keepOut: [], gap: 0, items: [] };
-  expect(sent(checkedBed({ ...shown, height: 0 })).room).toEqual({ w: 180, h: 180, keepOut: [] });
+  const { plate } = create(BedSchema, { plate: { width: 180, depth: 150, brim: 2.5 } });
+  expect(engineBed({ ...bare, plate })).toMatchObject({ room: { w: 180, h: 150 }, brim: 2.5 });
+  const shown = { id: "bed", width: 180, depth: 150, keepOut: [], gap: 0, items: [] };
+  expect(sent(checkedBed({ ...shown, height: 0 })).room).toEqual({ w: 180, h: 150, keepOut: [] });
   expect(checkedBed({ ...shown, height: 200 }).room.z).toBe(200);
 });
 
