@@ -37,22 +37,25 @@ export function bedColors(
   return { offered: own, loaded, chosen, stored };
 }
 
+/** Tells a colour from others of its filament, which may look the same. */
+export const keyOf = ({ code, color }: ColorOption): string => code + color;
+
 /** The colours at hand: those that printers hold and the one chosen, after any colour. */
 export function swatches({ offered, chosen }: BedColors, lineName: string) {
   const any = {
     color: "",
+    value: "",
     label: "Any",
     title: `Print from whichever tray holds ${lineName || "the filament"}`,
   };
   const shown = offered.filter((one) => one.printers.length > 0 || one === chosen);
-  // Some filaments have a colour twice, by other names.
-  const each = shown.filter((one) => one === shown.find(({ color }) => color === one.color));
   return [
     any,
-    ...each.map(({ color, name, printers }) => ({
-      color,
-      label: name,
-      title: `${lineName} ${name}, ${color}: ${printers.join(", ") || "not loaded in any printer"}`,
+    ...shown.map((one) => ({
+      color: one.color,
+      value: keyOf(one),
+      label: one.name,
+      title: `${lineName} ${one.name}, ${one.color}: ${one.printers.join(", ") || "not loaded in any printer"}`,
     })),
   ];
 }

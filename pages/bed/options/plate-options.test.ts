@@ -7,10 +7,10 @@ import {
   SliceSettingsSchema,
   TargetSchema,
 } from "../../../protocol";
-import { lineOf } from "../../editor/edits/line-colors";
+import { type ColorOption, lineOf } from "../../editor/edits/line-colors";
 import { withChoice } from "../../editor/edits/settings-choice";
 import { agreed, MIXED } from "./agreed";
-import { bedColors, found, swatches } from "./bed-colors";
+import { bedColors, found, keyOf, swatches } from "./bed-colors";
 import { noteParts } from "./bed-note";
 import { brimChoice, brimChoices, brimInfo } from "./brim-choice";
 import { modelsFor, presetsFor, printersFor } from "./presets";
@@ -115,6 +115,10 @@ test("colours at hand are those that printers hold and the one chosen, wherever 
   const matte = colors("#B15533", "11200");
   expect([matte.chosen, matte.stored]).toEqual([undefined, matte.loaded[0]]);
   expect(colors("#123456", "").stored).toMatchObject({ name: "Blue (#123456)", printers: [] });
+  // Its catalogue has a colour twice, and a printer the second.
+  const scarlet = { ...blue.offered[0], code: "10201", name: "Scarlet" } as ColorOption;
+  const twice = { ...blue, offered: [{ ...scarlet, code: "10200", printers: [] }, scarlet] };
+  expect(swatches(twice, "").map(({ value }) => value)).toEqual(["", keyOf(scarlet)]);
   expect(found(blue.offered, " blue  DARK ").map(({ name }) => name)).toEqual(["Dark Blue"]);
 });
 
