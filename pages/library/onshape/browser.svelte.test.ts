@@ -220,6 +220,19 @@ test("all that was ticked stays so when copies are told apart, and cannot be add
   expect(sent[1]?.ref).toMatchObject({ workspaceId: "", versionId: "v", microversion: "m" });
 });
 
+test("as many stay to be added as were typed when parts named alike turn out to be no copies", async () => {
+  let tell = () => {};
+  copies = new Promise((done) => {
+    tell = done;
+  });
+  const card = await openStudio();
+  parts.picks.setCount(card("Nose"), "5");
+  expect(parts.total).toBe(5);
+  tell();
+  await settle();
+  expect([parts.total, ticked()]).toEqual([5, ["Nose"]]);
+});
+
 test("a count is a whole number up to 999; an emptied field brings back the part's own", async () => {
   const card = await openStudio();
   const fin = card("Fin");

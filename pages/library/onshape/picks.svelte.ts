@@ -23,11 +23,16 @@ export class Picks {
     return this.#ticked.has(key);
   }
 
-  /** Ticks all of these, or none. Parts named alike may turn out to be cards of their own. */
+  /**
+   * Ticks all of these, or none. Parts named alike may turn out to be cards of their own: all of them stay
+   * ticked, but where a count was typed only the one that was seen with it.
+   */
   tick(cards: readonly PartCard[], on: boolean): void {
-    for (const part of cards.flatMap(({ ways }) => ways.flatMap(({ parts }) => parts))) {
-      if (on) this.#ticked.add(partKey(part));
-      else this.#ticked.delete(partKey(part));
+    for (const { key: seen, ways } of cards) {
+      for (const key of ways.flatMap(({ parts }) => parts.map((part) => partKey(part)))) {
+        if (on && (key === seen || !this.#counts.has(seen))) this.#ticked.add(key);
+        else this.#ticked.delete(key);
+      }
     }
   }
 
