@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test, vi } from "vitest";
 import { type Bed, type BedItem, BedItemSchema } from "../../protocol";
-import { KIND, putOn, takeFrom, withOwnIds } from "./clipboard";
+import { checkNumbers, KIND, putOn, takeFrom, withOwnIds } from "./clipboard";
 
 const MESH = "0a".repeat(32);
 
@@ -48,6 +48,17 @@ test("what is no list of parts brings none, and what is no hash is no address", 
   };
   const [part] = takeFrom(clipboard({ [KIND]: JSON.stringify([foreign]) }));
   expect(part).toEqual({ item: item({ name: "Lid", volumes: [{}] }), mesh: "" });
+});
+
+test("parts with numbers that are none are refused by name", () => {
+  const paste = (json: object) => {
+    const parts = takeFrom(clipboard({ [KIND]: JSON.stringify([{ item: json }]) }));
+    expect(parts).toHaveLength(1);
+    checkNumbers(parts);
+  };
+  paste({ name: "Lid.stl", mesh: { x: 20 }, rotation: { w: 1 } });
+  for (const broken of [{ mesh: { x: "Infinity" } }, { textMarks: [{ place: { x: "NaN" } }] }])
+    expect(() => paste({ name: "Lid.stl", ...broken })).toThrow("Lid is damaged");
 });
 
 test("an id of the person's own goes with the part that is cut, once, and never to two parts", async () => {

@@ -54,6 +54,20 @@ const readable = (item: BedItem): BedItem => ({
   volumes: item.volumes.map((volume) => ({ ...volume, meshSha256: hash(volume.meshSha256) })),
 });
 
+const isSound = (value: unknown): boolean =>
+  typeof value === "number"
+    ? Number.isFinite(value)
+    : typeof value !== "object" || Object.values(value ?? {}).every(isSound);
+
+/** Refuses parts that nothing could draw or slice: their records may hold numbers that are none. */
+export function checkNumbers(parts: readonly CopiedPart[]): void {
+  const damaged = parts.find(({ item }) => !isSound(item));
+  if (damaged)
+    throw new Error(
+      `Nothing was pasted: ${stripExt(damaged.item.name) || "a part"} is damaged. Copy it once more.`,
+    );
+}
+
 /**
  * Lets parts that were cut keep the ids that the person gave them, once. On other plates an id is free
  * when those without its part are saved, and nowhere while undo has brought the part back.

@@ -1,7 +1,7 @@
 import { refusedHere } from "../kit/floating/refused-here";
 import { meantForPage } from "../kit/meant-for-page";
 import type { BedPage } from "./bed-page.svelte";
-import { putOn, takeFrom, withOwnIds } from "./clipboard";
+import { checkNumbers, putOn, takeFrom, withOwnIds } from "./clipboard";
 
 /** The bed whose parts a clipboard event is about, if it is about any. */
 function meantEditor({ route, editor, sliced }: BedPage, event: ClipboardEvent) {
@@ -29,7 +29,9 @@ export function pasted(page: BedPage, event: ClipboardEvent): void {
   if (!to || parts.length === 0) return;
   event.preventDefault();
   const { id: plate } = to.document;
-  withOwnIds(parts, to.document)
-    .then((own) => to.incoming.paste(plate, own))
-    .catch(refusedHere);
+  const paste = async () => {
+    checkNumbers(parts);
+    await to.incoming.paste(plate, await withOwnIds(parts, to.document));
+  };
+  paste().catch(refusedHere);
 }
