@@ -68,10 +68,10 @@ test("a moved part is picked where it stands", () => {
 test("text, and files that hold nothing or too little", () => {
   const bytes = (text: string) => new TextEncoder().encode(text);
   const facet = "facet normal 0 0 0\nouter loop\nvertex 0 0 1e1\nvertex 1 0 10\nvertex 0 1 10.0\n";
-  expect(boxOf(read(bytes(`solid a\n${facet}endloop endfacet\nendsolid`)))).toMatchObject({
-    min: { x: 0, y: 0, z: 10 },
-    max: { x: 1, y: 1, z: 10 },
-  });
+  for (const name of ["a\n", "a ", "vertex cover for the lid\n"])
+    expect(
+      boxOf(read(bytes(`solid ${name}${facet}endloop endfacet\nendsolid ${name}`))),
+    ).toMatchObject({ min: { x: 0, y: 0, z: 10 }, max: { x: 1, y: 1, z: 10 } });
   const damaged = read(
     stlOf([
       [

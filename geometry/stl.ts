@@ -50,13 +50,17 @@ function binaryCorners(bytes: Uint8Array): Float32Array {
   return corners;
 }
 
+/** A corner, or what the solid is called: any words, up to the line's end or its first facet. */
+const CORNER_OR_NAME = /solid\b.*?(?=\bfacet\b|$)|vertex\s+(\S+)\s+(\S+)\s+(\S+)/gim;
+
 function textCorners(bytes: Uint8Array): Float32Array {
   const corners: number[] = [];
   const text = new TextDecoder().decode(bytes);
   let end = 0;
-  for (const found of text.matchAll(/vertex\s+(\S+)\s+(\S+)\s+(\S+)/gi)) {
-    corners.push(Number(found[1]), Number(found[2]), Number(found[3]));
-    end = found.index;
+  for (const { 1: x, 2: y, 3: z, index } of text.matchAll(CORNER_OR_NAME)) {
+    if (x === undefined) continue;
+    corners.push(Number(x), Number(y), Number(z));
+    end = index;
   }
   if (corners.length % 9 || !/endsolid/i.test(text.slice(end)))
     throw new Error("The file is cut short");
