@@ -44,7 +44,6 @@ test("with a server that is away the person says whether the work is given up", 
     await vi.advanceTimersByTimeAsync(3100);
     expect(await answer).toBe(response === 1);
   }
-  expect(may()).toBeUndefined();
 });
 
 test("whoever keeps the application open does so also when the work was saved meanwhile", async () => {

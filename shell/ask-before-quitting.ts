@@ -34,16 +34,10 @@ type End = "stay" | "lose" | "saved" | "again" | "other";
 let asked: { leaving: Leaving; answer: Promise<boolean> } | undefined;
 /** Takes back what stands on the window. */
 let box: AbortController | undefined;
-let givenUp = false;
 
 /** Tells whether to quit, once all work is saved or the person has decided; nothing when none is left. */
-export function mayQuit(): Promise<boolean> | undefined {
-  if (givenUp || !unsavedWork()) return undefined;
-  return ask("quit", unsavedWork).then((quits) => {
-    givenUp = quits && Boolean(unsavedWork());
-    return quits;
-  });
-}
+export const mayQuit = (): Promise<boolean> | undefined =>
+  unsavedWork() && ask("quit", unsavedWork);
 
 /** Has a window's page start anew, once its work is saved or the person gives it up. */
 export async function reload(window: BrowserWindow): Promise<void> {

@@ -35,6 +35,11 @@ export function leave() {
   }
 }
 
+/** The application goes on after all. */
+export function stay() {
+  leaving = false;
+}
+
 export const isLeaving = () => leaving;
 
 /** Tells one page something; nothing happens while it does not exist. */

@@ -1,13 +1,13 @@
 import { spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { app, autoUpdater, shell } from "electron";
+import { app, shell } from "electron";
 import { flushAnalytics } from "./analytics";
 import { image } from "./app-image";
 import { mayQuit } from "./ask-before-quitting";
 import { stopClientApi } from "./client-api";
 import type { Launch } from "./launch";
-import { leave } from "./page-windows";
+import { isLeaving, leave } from "./page-windows";
 import { endPrograms } from "./server/programs";
 import { surroundings } from "./surroundings";
 
@@ -18,10 +18,15 @@ const quitAgain = () => setImmediate(() => app.quit());
 
 /** Holds up the end for as long as a page has work that would be lost with it; tells whether it does. */
 function holdUp(event: { preventDefault(): void }): boolean {
-  const answer = mayQuit();
+  // Once that is decided, nobody is asked again.
+  const answer = isLeaving() ? undefined : mayQuit();
   if (!answer) return false;
   event.preventDefault();
-  void answer.then((quits) => quits && quitAgain());
+  void answer.then((quits) => {
+    if (!quits) return;
+    leave();
+    quitAgain();
+  });
   return true;
 }
 
@@ -33,8 +38,6 @@ function end() {
 
 /** Has the application end only once all work is saved and its programs have ended. */
 export function followQuitting() {
-  // An update closes the windows before it quits.
-  autoUpdater.on("before-quit-for-update", leave);
   app.on("before-quit", (event) => {
     if (!holdUp(event)) end();
   });

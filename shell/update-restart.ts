@@ -1,10 +1,11 @@
 import { rm } from "node:fs/promises";
 import { powerMonitor } from "electron";
+import { mayQuit } from "./ask-before-quitting";
 import { readJson, replaceFile } from "./files";
 import { updateAsksPassword, userFile } from "./installation";
 import { windowClosedFor } from "./main-window";
 import { openWindow } from "./opening";
-import { pageWindow } from "./page-windows";
+import { leave, pageWindow, stay } from "./page-windows";
 import { endPrograms } from "./server/programs";
 import { saved } from "./unsaved-work";
 import type { UpdateRestart } from "./updates";
@@ -33,17 +34,20 @@ export const updateRestart: UpdateRestart = {
   },
   async restarting() {
     const open = windowClosedFor() === 0;
+    if ((await mayQuit()) === false) return false;
+    // From now on nothing more is typed.
+    leave();
+    pageWindow("window")?.hide();
     // Without the note the next start opens the window, and that will do.
     await replaceFile(marker(), JSON.stringify({ open })).catch(() => {});
-    // A package is replaced while the application runs, which then ends as it always does.
-    if (updateAsksPassword()) return;
-    // Other installers soon end whatever runs of the old version. Until then nothing more is typed.
-    pageWindow("window")?.hide();
     await saved();
-    await endPrograms();
+    // A package is replaced while the application runs. Other installers end whatever does.
+    if (!updateAsksPassword()) await endPrograms();
+    return true;
   },
   async staying() {
     const { open } = (await restarted()) ?? {};
+    stay();
     startPrograms();
     if (open) openWindow();
   },

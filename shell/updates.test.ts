@@ -36,7 +36,7 @@ beforeEach(async () => {
     windowClosedFor: vi.fn(() => 0),
     away: vi.fn(() => 0),
     busy: vi.fn(async () => false),
-    restarting: vi.fn(async () => {}),
+    restarting: vi.fn(async () => true),
     staying: vi.fn(async () => {}),
   };
   await start();
@@ -115,11 +115,25 @@ test.each([["update-not-available"], ["error"]])(
   },
 );
 
+test("whoever keeps the application open is left alone until they ask again", async () => {
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  downloaded();
+  restart.restarting.mockResolvedValueOnce(false);
+  await updates.updateNow();
+  expect(updates.updateState()).toMatchObject({ failed: "installation", ready: "2.0.0" });
+  restart.away.mockReturnValue(10 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect(updater.quitAndInstall).not.toHaveBeenCalled();
+  await updates.updateNow();
+  expect(updater.quitAndInstall).toHaveBeenCalledOnce();
+});
+
 test("a check that fails while the programs end stops no installation", async () => {
   await vi.advanceTimersByTimeAsync(MINUTE);
   downloaded();
   restart.restarting.mockImplementation(async () => {
     updater.emit("error", new Error("offline"));
+    return true;
   });
   await updates.updateNow();
   expect(restart.staying).not.toHaveBeenCalled();

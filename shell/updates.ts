@@ -15,8 +15,11 @@ export interface UpdateRestart {
   away(): number;
   /** Whether a print is being sent to its printer, or a page's work cannot be saved. */
   busy(): Promise<boolean>;
-  /** Notes what the next start must know, and ends what the installation would cut off. */
-  restarting(): Promise<void>;
+  /**
+   * Notes what the next start must know, and ends what the installation would cut off; false when the
+   * person stays for work that is not saved.
+   */
+  restarting(): Promise<boolean>;
   /** The restart does not come after all. */
   staying(): Promise<void>;
 }
@@ -162,7 +165,12 @@ export async function installUpdate(): Promise<void> {
   now.tried = true;
   now.installation = "ahead";
   await others.leaving().catch(() => {});
-  await others.restart?.restarting().catch(() => {});
+  if (!(await others.restart?.restarting())) {
+    now.installation = "none";
+    now.asked = false;
+    change({ error: "quarn was kept open", failed: "installation" });
+    return;
+  }
   now.installation = "begun";
   try {
     updater().quitAndInstall(true, true);

@@ -192,14 +192,36 @@ test("whoever ends it while it starts has no server program started anew", async
   expect(readFileSync(starts, "utf8")).toBe("host\n");
 });
 
-test("an update waits for the server program, and saves a name that somebody left half typed", async () => {
+test("an update ends nothing that the person keeps open, and else waits for what is not saved", async () => {
   const program = withSlowQuarn();
   app = await openApplication({ program, platform: "win32", installed: true });
+  const { window: page } = app;
+  const name = page.getByRole("heading", { level: 1 }).getByRole("button");
   await app.desktop({ do: "menu", item: "View/New Bed" });
-  await app.window.getByRole("heading", { level: 1 }).getByRole("button").click();
-  await app.window.keyboard.type("For the f");
   await app.desktop({ do: "update", event: "downloaded", version: "9.9.9" });
-  await app.window.evaluate(() => window.quarn.updateQuarn()).catch(() => {});
+  await page.evaluate(() => window.quarn.checkForUpdates());
+  await vi.waitFor(async () =>
+    expect(await page.evaluate(() => window.quarn.updates())).toMatchObject({ ready: "9.9.9" }),
+  );
+
+  await app.hold("BedService.SaveSets");
+  await name.click();
+  await page.keyboard.type("For Anna\n");
+  await page.evaluate(() => window.quarn.installUpdate());
+  await vi.waitFor(async () => {
+    const calls = await app.desktop<{ name: string }[]>({ do: "calls" });
+    expect(calls.map(({ name }) => name)).toContain("showMessageBox");
+  });
+  await app.desktop({ do: "answer", dialog: "question", value: "Keep open" });
+  await app.desktop({ do: "close", page: "window" });
+  await app.desktop({ do: "app", event: "activate" });
+  await vi.waitFor(async () => expect((await state("window")).visible).toBe(true));
+  await app.release();
+  expect(existsSync(join(app.data, "host/written"))).toBe(false);
+
+  await name.click();
+  await page.keyboard.type("For the f");
+  await page.evaluate(() => window.quarn.updateQuarn()).catch(() => {});
   await app.ended;
   expect(existsSync(join(app.data, "host/written"))).toBe(true);
 });
