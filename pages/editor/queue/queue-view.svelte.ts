@@ -79,6 +79,7 @@ export class QueueView {
   stepped(step: Step, { before, after }: Change, queue: readonly Job[]): void {
     const there = new Set(idsOf(this.#printable(after)));
     const gone = idsOf(this.#printable(before)).filter((id) => !there.has(id));
+    if (gone.length + step.lost.length === 0) return;
     for (const id of gone) this.#waiting.delete(id);
     const returning = [...this.#returning, ...step.lost];
     // Some of them may be in the queue already, though not where they stood.
