@@ -1,4 +1,4 @@
-import { quarnAddress } from "../bridge/address";
+import { joinCode, quarnAddress } from "../bridge/address";
 import { track } from "./analytics";
 import { leaveQuarn } from "./ask-before-quitting";
 import { forgetBlobs } from "./blob-cache";
@@ -20,7 +20,7 @@ import { quarnKey } from "./quarn-key";
 import { restartAgent, stopAgent } from "./server/agent";
 import { type Announcement, hostRuns, startHost, stopHost } from "./server/host";
 import { joinQuarn } from "./server/join";
-import { isQuarnOf } from "./server/known-quarn";
+import { hasMade, isQuarnOf } from "./server/known-quarn";
 import { accountServer } from "./services";
 
 /**
@@ -165,6 +165,9 @@ export async function followQuarn(address: string): Promise<boolean> {
 
 /** Answers why this computer could not join, or an empty text. */
 export async function join(address: string, code: string): Promise<string> {
+  // Whichever of its addresses was typed.
+  if (isHost(config()) && (await hasMade(joinCode(code), config())))
+    return "This is this computer's own quarn.";
   await leaveQuarn();
   const answer = await joinQuarn(address, code, config().device);
   if ("problem" in answer) return answer.problem;

@@ -242,6 +242,19 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+/** A code to join a quarn with, by the folder that it keeps its data in. */
+async function codeOf(server: string, data: string): Promise<string> {
+  const answer = await fetch(`${server}/quarn.v1.PairService/MakeCode`, {
+    method: "POST",
+    headers: {
+      "Content-Type": "application/json",
+      Authorization: `Bearer ${readFileSync(join(data, "app.token"), "utf8").trim()}`,
+    },
+    body: "{}",
+  });
+  return ((await answer.json()) as { code: string }).code;
+}
+
 /** A quarn on another computer, as far as this one can tell, and a code to join it with. */
 async function otherQuarn(data: string) {
   const program = spawn("resources/bin/quarn", ["host", "-data", data], {
@@ -252,15 +265,7 @@ async function otherQuarn(data: string) {
     createInterface({ input: program.stdout }).once("line", said),
   );
   const { server } = JSON.parse(line) as { server: string };
-  const answer = await fetch(`${server}/quarn.v1.PairService/MakeCode`, {
-    method: "POST",
-    headers: {
-      "Content-Type": "application/json",
-      Authorization: `Bearer ${readFileSync(join(data, "app.token"), "utf8").trim()}`,
-    },
-    body: "{}",
-  });
-  const { code } = (await answer.json()) as { code: string };
+  const code = await codeOf(server, data);
   return { server, code, end: () => program.stdin.end() };
 }
 
@@ -284,12 +289,13 @@ test("a hosting computer joins another quarn and goes back to its own", async ()
     );
   expect(await printers()).toBeGreaterThan(0);
 
-  const joinWith = (code: string) =>
-    page.evaluate(([at, typed]) => window.quarn.joinQuarn(at, typed), [
-      other.server,
-      code,
-    ] as const);
+  const joinWith = (code: string, server = other.server) =>
+    page.evaluate(([at, typed]) => window.quarn.joinQuarn(at, typed), [server, code] as const);
   expect(await joinWith("12345")).toBe("The code is six digits.");
+  const own = await codeOf(app.server, join(app.data, "host"));
+  const name = app.server.replace("127.0.0.1", "localhost");
+  expect(await joinWith(own, name)).toBe("This is this computer's own quarn.");
+  expect(await printers()).toBeGreaterThan(0);
   await joinWith(other.code).catch(() => {});
   await vi.waitFor(async () => expect(await info()).toMatchObject({ server: other.server }));
   expect(await info()).toMatchObject({ hosting: false, configured: true });

@@ -2,6 +2,7 @@ import { createHash, createHmac, randomBytes } from "node:crypto";
 import { objectIn, textOf } from "../json";
 import { isSecret } from "../secrets";
 import { ask } from "./ask";
+import type { Announcement } from "./host";
 
 /** A quarn on the same network answers at once. */
 const PATIENCE = 3000;
@@ -21,6 +22,17 @@ export async function isQuarnOf(token: string, server: string): Promise<boolean>
     const proof = textOf(objectIn(await answer.text())?.proof);
     const expected = createHmac("sha256", secret).update(`${challenge} ${server}`).digest("hex");
     return isSecret(proof, expected);
+  } catch {
+    return false;
+  }
+}
+
+/** Whether a quarn has made this pairing code, and it can still be joined with. */
+export async function hasMade(code: string, { server, token }: Announcement): Promise<boolean> {
+  try {
+    const answer = await ask(server, "PairService/CheckCode", { code }, { token });
+    const found = objectIn(await answer.text());
+    return answer.ok && found !== undefined && !found.gone;
   } catch {
     return false;
   }
