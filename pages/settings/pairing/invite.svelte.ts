@@ -3,8 +3,12 @@ import { tick } from "../../data/clock.svelte";
 import { Command } from "../../kit/command.svelte";
 import { pair } from "../../server/transport";
 
+/** Clocks that are no further apart are the same: an answer is dated in whole seconds, on its way. */
+const SAME_MS = 5000;
+
 /** The code with which another computer joins the quarn in use. */
 export class Invite {
+  /** It ends by this computer's clock. */
   code = $state.raw<PairCode>();
   readonly making = new Command("quarn could not make a code");
   /** What became of the code before, once it holds no more. */
@@ -13,7 +17,14 @@ export class Invite {
   async make(): Promise<void> {
     if (this.making.busy) return;
     await this.making.run(async () => {
-      this.code = await pair.makeCode({});
+      let dated = Number.NaN;
+      const onHeader = (headers: Headers) => {
+        dated = Date.parse(headers.get("Date") ?? "");
+      };
+      const code = await pair.makeCode({}, { onHeader });
+      const ahead = Date.now() - dated;
+      const off = Math.abs(ahead) > SAME_MS ? ahead : 0;
+      this.code = { ...code, expiresAtMs: code.expiresAtMs + BigInt(off) };
       this.outcome = "";
       tick();
     });
