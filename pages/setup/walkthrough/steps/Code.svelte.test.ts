@@ -11,8 +11,11 @@ import Code from "./Code.svelte";
 test("a typed address that was wrong is typed again, and one that was heard is left to the server", async () => {
   vi.stubGlobal("quarn", { track() {}, setOnboarding() {} });
   const asked: string[] = [];
+  /** Where printers are heard now. */
+  const printers = [{ serial: "01P00A431500901", host: "192.168.1.50" }];
   serve((router) =>
     router.service(PrinterService, {
+      findPrinters: () => ({ listening: true, printers }),
       addPrinter({ host, serial }) {
         asked.push(host);
         if (host !== "192.168.1.47")
@@ -54,4 +57,9 @@ test("a typed address that was wrong is typed again, and one that was heard is l
   enter("Access code", "90617294");
   await vi.waitFor(() => expect(asked.at(-1)).toBe(""));
   unmount(heard);
+
+  const moved = open({ byAddress: false, serial: "01P00A431500901" });
+  enter("Access code", "90617294");
+  await vi.waitFor(() => expect(asked.at(-1)).toBe("192.168.1.50"));
+  unmount(moved);
 });
