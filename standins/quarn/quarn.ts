@@ -157,9 +157,10 @@ export class Quarn {
         by.value = VERSION;
       });
     this.#derivations.push(run);
-    if (by.value !== VERSION || this.records.damage) run();
+    if (by.value !== VERSION) run();
   }
 
+  /** After damage, which may have taken some of it. */
   deriveAll(): void {
     for (const run of this.#derivations) run();
   }

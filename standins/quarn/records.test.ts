@@ -1,4 +1,12 @@
-import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
@@ -10,8 +18,8 @@ import {
   ListFoldersResponseSchema,
   SliceSummarySchema,
 } from "../../protocol";
-import { encode } from "./keeping/frames";
-import { messages, plain, Records, sharing } from "./records";
+import { BUNDLE, bundle, encode, startIn } from "./keeping/frames";
+import { messages, plain, Records, sharing, type Table } from "./records";
 import { testFolder } from "./test-quarn";
 
 interface Thing {
@@ -183,6 +191,54 @@ test("a change that throws has changed nothing, and nobody hears of one that cha
   });
   expect(heard).toEqual(["undefined > one", "undefined > one"]);
   records.close();
+});
+
+test("records that few ask for are read from wherever they lie by then", () => {
+  const path = join(testFolder(), "records");
+  const seldom = (records: Records) => records.seldomTable("seldom", plain<Thing>());
+  const told = (table: Table<Thing>) => table.list().map(({ id, says }) => `${id} ${says}`);
+  const { records, things } = open(path);
+  const table = seldom(records);
+  for (const id of ["a", "b", "c"]) table.put({ id, says: "first" });
+  records.tidy();
+  things.put({ id: "before them", says: "x".repeat(1000) });
+  table.put({ id: "b", says: "then" });
+  table.delete("a");
+  records.tidy();
+  const failing = () =>
+    records.change(() => {
+      table.put({ id: "c", says: "never" });
+      throw new Error("no");
+    });
+  expect(failing).toThrow("no");
+  expect(told(table)).toEqual(["b then", "c first"]);
+  table.put({ id: "d", says: "last" });
+  records.close();
+
+  const again = open(path);
+  again.things.put({ id: "before them", says: "" });
+  // Written anew also before anybody asks.
+  for (let times = 0; times < 2; times++) again.records.tidy();
+  expect(told(seldom(again.records))).toEqual(["b then", "c first", "d last"]);
+  again.records.close();
+});
+
+test("records may be more than memory holds", () => {
+  const path = join(testFolder(), "records");
+  const frame = bundle("seldom", [encode([{ table: "seldom", id: "a", bytes: undefined }])]);
+  // The rest of it is a hole in the file.
+  const size = 4e9;
+  const more = size - frame.length;
+  const lengthAt = startIn({ table: BUNDLE, id: "seldom" }) - 4;
+  for (const at of [0, lengthAt]) frame.writeUInt32LE(frame.readUInt32LE(at) + more, at);
+  writeFileSync(path, frame);
+  truncateSync(path, size);
+  appendFileSync(path, encode([{ table: "things", id: "a", bytes: Buffer.from('{"id":"a"}') }]));
+  const { records, things } = open(path);
+  expect([records.damage, things.list()]).toEqual([undefined, [{ id: "a" }]]);
+  things.put({ id: "b", says: "after it" });
+  records.close();
+  expect(statSync(path).size).toBeGreaterThan(size);
 });
 
 test("small records take little memory", () => {

@@ -22,7 +22,7 @@ import {
   WireType,
 } from "@bufbuild/protobuf/wire";
 import type { Kept } from "./keeping/frames";
-import { type Damage, Journal } from "./keeping/journal";
+import { type Damage, Journal, Place } from "./keeping/journal";
 import { type KeptTable, tablesIn } from "./keeping/kept-table";
 import { sentenceOf, unkept } from "./refusals";
 
@@ -149,6 +149,7 @@ interface Row<T> {
   record: T;
   bytes: Uint8Array;
   peek?(field: keyof T & string): unknown;
+  placed?: Kept["placed"];
 }
 
 /** A row from before this start. Few are looked at soon, so each is decoded when it first is. */
@@ -164,9 +165,8 @@ class KeptRow<T> implements Row<T> {
     this.#form = form;
   }
 
-  /** Throws when its bytes are no such record. */
   get record(): T {
-    this.#record ??= this.#decode();
+    this.#record ??= decoded(this.#id, this.bytes, this.#form);
     return this.#record;
   }
 
@@ -180,17 +180,65 @@ class KeptRow<T> implements Row<T> {
       return undefined;
     }
   }
+}
 
-  #decode(): T {
-    const record = this.#form.decode(this.bytes);
-    if (this.#form.id(record) !== this.#id) throw new Error("it is another record");
-    return record;
+/** A row of a table that few ask for, which is in memory only until it is written. */
+class SeldomRow<T> implements Row<T> {
+  readonly #id: string;
+  readonly #form: Form<T>;
+  readonly #journal: Journal;
+  #held: Uint8Array | Place;
+
+  constructor(id: string, held: Uint8Array | Place, form: Form<T>, journal: Journal) {
+    this.#id = id;
+    this.#held = held;
+    this.#form = form;
+    this.#journal = journal;
   }
+
+  get bytes(): Uint8Array {
+    return this.#held instanceof Place ? this.#held.read() : this.#held;
+  }
+
+  get record(): T {
+    return decoded(this.#id, this.bytes, this.#form);
+  }
+
+  placed(at: number): void {
+    if (this.#held instanceof Place) this.#held.at = at;
+    else this.#held = this.#journal.place(at, this.#held.length);
+  }
+}
+
+/** Throws when the bytes are no such record. */
+function decoded<T>(id: string, bytes: Uint8Array, form: Form<T>): T {
+  const record = form.decode(bytes);
+  if (form.id(record) !== id) throw new Error("it is another record");
+  return record;
 }
 
 /** The same bytes in memory of their own: a few that Node cut from a larger piece would hold all of that. */
 const apart = (bytes: Uint8Array) =>
   bytes.length === bytes.buffer.byteLength ? bytes : new Uint8Array(bytes);
+
+/** A row as it is written down, whose bytes may have to be read for that. */
+class Written implements Kept {
+  readonly table: string;
+  readonly id: string;
+  readonly placed: Kept["placed"];
+  readonly #row: Pick<Kept, "bytes" | "placed"> | undefined;
+
+  constructor(table: string, id: string, row: Pick<Kept, "bytes" | "placed"> | undefined) {
+    this.table = table;
+    this.id = id;
+    this.#row = row;
+    this.placed = row?.placed && ((at) => row.placed?.(at));
+  }
+
+  get bytes(): Uint8Array | undefined {
+    return this.#row?.bytes;
+  }
+}
 
 function addTo(ids: Map<unknown, Set<string>>, value: unknown, id: string): void {
   const known = ids.get(value);
@@ -207,7 +255,9 @@ type Heard<T> = (now: T | undefined, was: T | undefined) => void;
 export class Table<T> {
   readonly name: string;
   readonly form: Form<T>;
-  readonly heard: Heard<T>;
+  readonly heard: Heard<T> | undefined;
+  /** Where its records stay; none when they are held in memory. */
+  readonly #journal: Journal | undefined;
   readonly #records: Records;
   /** What was kept of it, until somebody asks for it. */
   #kept: KeptTable | undefined;
@@ -219,24 +269,30 @@ export class Table<T> {
     records: Records,
     name: string,
     form: Form<T>,
-    heard: Heard<T>,
     kept: KeptTable | undefined,
+    { heard, journal }: { heard?: Heard<T> | undefined; journal?: Journal },
   ) {
     this.#records = records;
     this.#kept = kept;
     this.name = name;
     this.form = form;
     this.heard = heard;
+    this.#journal = journal;
   }
 
   get rows(): Map<string, Row<T>> {
     if (!this.#kept) return this.#rows;
     const kept = this.#kept;
     this.#kept = undefined;
-    kept.read(({ id, bytes }) => {
-      if (bytes) this.#rows.set(id, new KeptRow(id, bytes, this.form));
-      else this.#rows.delete(id);
+    const journal = this.#journal;
+    const isDamaged = kept.read(({ id, bytes }, at) => {
+      if (!bytes) this.#rows.delete(id);
+      else if (journal) {
+        const held = at === undefined ? bytes : journal.place(at, bytes.length);
+        this.#rows.set(id, new SeldomRow(id, held, this.form, journal));
+      } else this.#rows.set(id, new KeptRow(id, bytes, this.form));
     });
+    if (isDamaged) this.#records.foundUnreadable(this.name);
     return this.#rows;
   }
 
@@ -247,7 +303,7 @@ export class Table<T> {
   /** Everything in it, to be written down. */
   *written(): Generator<Kept> {
     if (this.#kept) yield* this.#kept.changes;
-    else for (const [id, { bytes }] of this.#rows) yield { table: this.name, id, bytes };
+    else for (const [id, row] of this.#rows) yield new Written(this.name, id, row);
   }
 
   get(id: string): T | undefined {
@@ -336,7 +392,9 @@ export class Table<T> {
     if (was && Buffer.compare(was.bytes, bytes) === 0) return was.record;
     this.#records.change(() => {
       this.#records.noteOld(this, id, was);
-      this.rows.set(id, { record, bytes });
+      const journal = this.#journal;
+      const row = journal ? new SeldomRow(id, bytes, this.form, journal) : { record, bytes };
+      this.rows.set(id, row);
       for (const [field, ids] of this.#ids) addTo(ids, record[field], id);
     });
     return record;
@@ -418,7 +476,7 @@ export class Touched {
   *written(): Generator<Kept> {
     for (const { name, rows } of this.#tables)
       for (const id of this.#rows.get(name)?.keys() ?? [])
-        yield { table: name, id, bytes: rows.get(id)?.bytes };
+        yield new Written(name, id, rows.get(id));
   }
 }
 
@@ -465,18 +523,27 @@ export class Records {
   readonly #done: () => void;
 
   constructor(path: string, done: () => void = () => {}) {
-    const { journal, changes, damage } = Journal.open(path);
+    const { journal, found, damage } = Journal.open(path);
     this.#journal = journal;
     this.damage = damage;
     this.#done = done;
-    this.#found = tablesIn(changes);
+    this.#found = tablesIn(journal, found);
   }
 
   /** `heard` is told of each record that changed, after it was written. */
-  table<T>(name: string, form: Form<T>, heard: Heard<T> = () => {}): Table<T> {
-    const table = new Table(this, name, form, heard, this.#found.get(name));
-    this.#found.delete(name);
-    this.#tables.set(name, table);
+  table<T>(name: string, form: Form<T>, heard?: Heard<T>): Table<T> {
+    return this.#made(new Table(this, name, form, this.#found.get(name), { heard }));
+  }
+
+  /** A table of large records that few ask for: each is read from the disk whenever it is. */
+  seldomTable<T>(name: string, form: Form<T>): Table<T> {
+    const journal = this.#journal;
+    return this.#made(new Table(this, name, form, this.#found.get(name), { journal }));
+  }
+
+  #made<T>(table: Table<T>): Table<T> {
+    this.#found.delete(table.name);
+    this.#tables.set(table.name, table);
     return table;
   }
 
@@ -579,7 +646,7 @@ export class Records {
       this.#old = undefined;
     }
     for (const [table, { rows }] of old)
-      for (const [id, row] of rows) table.heard(table.get(id), row?.record);
+      for (const [id, row] of rows) table.heard?.(table.get(id), row?.record);
     this.#done();
     for (const deed of setOff) this.#call.run(undefined, deed);
     return result;
@@ -684,7 +751,7 @@ export class Records {
     for (const name of new Set([...this.#owed.keys(), ...touched.keys()])) {
       const ids = new Set([...(this.#owed.get(name) ?? []), ...(touched.get(name) ?? [])]);
       const rows = this.#tables.get(name)?.rows;
-      for (const id of ids) changes.push({ table: name, id, bytes: rows?.get(id)?.bytes });
+      for (const id of ids) changes.push(new Written(name, id, rows?.get(id)));
     }
     try {
       this.#journal.append(changes);

@@ -63,7 +63,7 @@ class Sets {
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     this.#sets = quarn.records.table("bed sets", plain());
-    this.#contents = quarn.records.table("bed versions", plain());
+    this.#contents = quarn.records.seldomTable("bed versions", plain());
     spareFilesOf(quarn).tidyFirst((no) => this.#forgetDeleted(no));
   }
 

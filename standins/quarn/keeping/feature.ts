@@ -68,6 +68,7 @@ export const keeping: Feature = {
     const look = () => {
       const { damage } = quarn.records;
       if (damage && damage !== told) {
+        quarn.deriveAll();
         tellDamage(quarn, damage);
         spare.keepForLostRecords(quarn.blobs.places.flatMap(filesIn));
       }

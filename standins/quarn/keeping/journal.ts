@@ -8,14 +8,23 @@ import {
   ftruncateSync,
   linkSync,
   openSync,
-  readFileSync,
   renameSync,
   rmSync,
   writeSync,
 } from "node:fs";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
-import { BUNDLE, bundle, encode, type Kept, readFrames } from "./frames";
+import {
+  BUNDLE,
+  bundle,
+  encode,
+  type Found,
+  type Kept,
+  readFrames,
+  startIn,
+  tellPlaces,
+} from "./frames";
+import { piecesIn, readAt } from "./pieces";
 import { SafeSize } from "./safe-size";
 
 const sync = promisify(fdatasync);
@@ -26,6 +35,8 @@ const MB = 1024 * 1024;
 const SPARE = 16 * MB;
 /** More than this, appended since it was last written anew, would hold up the next start. */
 const APPENDED = 4 * MB;
+/** As would, at this end, to write anew so many times as much. */
+const WORTH_IT = 16;
 /** Skipped as a whole, and small enough to be put together in memory. */
 const BUNDLED = MB / 2;
 
@@ -66,6 +77,35 @@ function setAside(path: string): string {
   return basename(aside);
 }
 
+/** Where bytes lie in the journal, from which they are read each time. */
+export class Place {
+  readonly #journal: Journal;
+  readonly #length: number;
+  #at = 0;
+  #edition = 0;
+
+  constructor(journal: Journal, at: number, length: number) {
+    this.#journal = journal;
+    this.#length = length;
+    this.at = at;
+  }
+
+  get at(): number {
+    // Others lie there now.
+    if (this.#edition !== this.#journal.edition) throw new Error("the records were written anew");
+    return this.#at;
+  }
+  set at(at: number) {
+    this.#at = at;
+    this.#edition = this.#journal.edition;
+  }
+
+  /** With so many of those before them. */
+  read(before = 0): Buffer {
+    return this.#journal.read(this.at - before, before + this.#length);
+  }
+}
+
 /** What was found amiss with a journal: the name its damaged file was kept as, or that it is gone. */
 export type Damage = { aside: string } | "gone";
 
@@ -86,34 +126,46 @@ export class Journal {
   #appended = 0;
   #safe = 0;
   #syncing: Promise<void> | undefined;
+  /** How many times it was written anew. */
+  edition = 0;
 
-  private constructor(path: string, safeSize: SafeSize, size: number, base: number) {
+  private constructor(path: string, safeSize: SafeSize) {
     this.#path = path;
     this.#safeSize = safeSize;
-    this.#file = openSync(path, "a", 0o600);
-    this.#size = size;
-    this.#base = base;
-    this.#limit = 2 * base + SPARE;
+    this.#file = openSync(path, "a+", 0o600);
+    this.#size = 0;
+    this.#base = 0;
+    this.#limit = SPARE;
   }
 
   /** A damaged journal goes on with what could be read. */
   static open(path: string): {
     journal: Journal;
-    changes: Kept[];
+    found: Found[];
     damage: Damage | undefined;
   } {
-    const bytes = existsSync(path) ? readFileSync(path) : Buffer.alloc(0);
-    const { changes, isDamaged, size } = readFrames(bytes);
     const safeSize = new SafeSize(`${path}.size`);
-    const isPutBack = bytes.length > 0 && safeSize.isOlderThan(path);
+    const journal = new Journal(path, safeSize);
+    const pieces = piecesIn(journal.#file);
+    const { changes: found, isDamaged, size } = readFrames(pieces);
+    const isPutBack = pieces.size > 0 && safeSize.isOlderThan(path);
     const isShort = size < safeSize.read() && !isPutBack;
-    const bundled = changes.map(({ table, bytes }) => (table === BUNDLE && bytes?.length) || 0);
-    const base = bundled.reduce((sum, length) => sum + length, 0);
-    const journal = new Journal(path, safeSize, bytes.length, base);
-    if (isShort && bytes.length === 0) return { journal, changes, damage: "gone" };
-    if (isDamaged || isShort) return { journal, changes, damage: { aside: journal.setAside() } };
-    if (size < bytes.length) journal.#cut(size);
-    return { journal, changes, damage: undefined };
+    const bundled = found.filter(({ table }) => table === BUNDLE);
+    journal.#size = pieces.size;
+    journal.#base = bundled.reduce((sum, { length }) => sum + length, 0);
+    journal.#limit = 2 * journal.#base + SPARE;
+    if (isShort && pieces.size === 0) return { journal, found, damage: "gone" };
+    if (isDamaged || isShort) return { journal, found, damage: { aside: journal.setAside() } };
+    if (size < pieces.size) journal.#cut(size);
+    return { journal, found, damage: undefined };
+  }
+
+  read(at: number, length: number): Buffer {
+    return readAt(this.#file, at, length);
+  }
+
+  place(at: number, length: number): Place {
+    return new Place(this, at, length);
   }
 
   /** Keeps the file as it is under the name that is given back; the next change writes it anew. */
@@ -127,7 +179,7 @@ export class Journal {
     this.#size = size;
   }
 
-  append(changes: Kept[]): void {
+  append(changes: readonly Kept[]): void {
     const frame = encode(changes);
     try {
       write(this.#file, frame);
@@ -136,6 +188,7 @@ export class Journal {
       this.#cut(this.#size);
       throw error;
     }
+    tellPlaces(changes, this.#size);
     this.#size += frame.length;
     this.#appended++;
   }
@@ -185,15 +238,16 @@ export class Journal {
 
   /** Whether the next start would read much of what no longer holds. */
   get isLong(): boolean {
-    return this.#size - this.#base > APPENDED;
+    return this.#size - this.#base > Math.max(APPENDED, this.#base / WORTH_IT);
   }
 
   /** `everything` comes table by table. */
   rewrite(everything: Iterable<Kept>): void {
     const fresh = `${this.#path}.new`;
+    const places: [Kept, at: number][] = [];
     let size = 0;
     try {
-      size = this.#writeAll(fresh, everything);
+      size = this.#writeAll(fresh, everything, places);
       this.#safeSize.forget();
     } catch (error) {
       // The file in use goes on, and gets the room.
@@ -209,14 +263,17 @@ export class Journal {
       this.#size = size;
       this.#base = size;
       this.#safe = this.#appended;
+      this.edition++;
+      for (const [kept, at] of places) kept.placed?.(at);
     } finally {
-      this.#file = openSync(this.#path, "a", 0o600);
+      this.#file = openSync(this.#path, "a+", 0o600);
     }
     this.#noteSize(size);
     this.#limit = 2 * size + SPARE;
   }
 
-  #writeAll(path: string, everything: Iterable<Kept>): number {
+  /** Gives its size, and adds to `places` whoever is to be told of theirs. */
+  #writeAll(path: string, everything: Iterable<Kept>, places: [Kept, at: number][]): number {
     const file = openSync(path, "w", 0o600);
     let size = 0;
     const put = (bytes: Buffer) => {
@@ -237,7 +294,10 @@ export class Journal {
         table = kept.table;
         // Each in a frame of its own, so that damage takes no others along.
         const frame = encode([kept]);
-        if (table === BUNDLE) {
+        const isBundle = table === BUNDLE;
+        const before = isBundle ? 0 : startIn({ table: BUNDLE, id: table }) + length;
+        if (kept.placed) places.push([kept, size + before + startIn(kept)]);
+        if (isBundle) {
           put(frame);
           continue;
         }

@@ -9,6 +9,7 @@ import {
   writeSync,
 } from "node:fs";
 import { encode, readFrames } from "./frames";
+import { piecesOf } from "./pieces";
 
 /** Always as long, so that each note takes the place of the one before. */
 const written = (size: number) =>
@@ -26,7 +27,7 @@ export class SafeSize {
   read(): number {
     const bytes = written(0);
     const length = readSync(this.#file, bytes, 0, bytes.length, 0);
-    return Number(readFrames(bytes.subarray(0, length)).changes[0]?.id ?? 0);
+    return Number(readFrames(piecesOf(bytes.subarray(0, length))).changes[0]?.id ?? 0);
   }
 
   /** Whether the file was changed since by somebody who notes no sizes: a person put back a copy of it. */

@@ -170,9 +170,11 @@ class SpareFiles {
     const named = new Set<string>();
     let read = 0;
     for (const kept of this.#quarn.records.everything()) {
-      if (!kept.bytes || !mayHold(kept)) continue;
-      addHashesIn(kept.bytes, named);
-      read += kept.bytes.length;
+      if (this.#quarn.isClosed) return named;
+      const bytes = mayHold(kept) ? kept.bytes : undefined;
+      if (!bytes) continue;
+      addHashesIn(bytes, named);
+      read += bytes.length;
       if (read < AT_ONCE) continue;
       read = 0;
       await setImmediate();

@@ -130,15 +130,17 @@ function printAgain(quarn: Quarn, { printerId, body }: Notification, by: string)
 function noteAnswer(quarn: Quarn, id: string, answered: Partial<JobCheck>): void {
   if (!CHECK.test(id)) return;
   const checkId = id.replace(CHECK, "");
-  const { pictures } = filesOf(quarn);
-  const print = quarn.jobs
+  const files = filesOf(quarn);
+  const prints = quarn.jobs
     .by("printerId", quarn.notifications.get(id)?.printerId ?? "")
-    .sort((a, b) => Number(b.startedAt - a.startedAt))
-    .map((job) => pictures.get(job.id))
-    .find((seen) => seen?.checks.some((check) => check.id === checkId));
-  if (!print) return;
-  const checks = print.checks.map((it) => (it.id === checkId ? { ...it, ...answered } : it));
-  pictures.put({ ...print, checks });
+    .sort((a, b) => Number(b.startedAt - a.startedAt));
+  for (const job of prints) {
+    const seen = files.seenOf(job.id);
+    if (!seen.checks.some((check) => check.id === checkId)) continue;
+    const checks = seen.checks.map((it) => (it.id === checkId ? { ...it, ...answered } : it));
+    files.keepSeen({ ...seen, checks });
+    return;
+  }
 }
 
 export function see(quarn: Quarn, ids: readonly string[]): void {

@@ -65,7 +65,7 @@ export function followLooks(quarn: Quarn): void {
 
 function countAll(quarn: Quarn): void {
   const counted = new Map<string, Month>();
-  for (const { checks } of filesOf(quarn).pictures.list())
+  for (const { checks } of filesOf(quarn).everySeen())
     for (const check of checks) {
       const id = monthAt(Number(check.at));
       counted.set(id, withLook(counted.get(id), check));

@@ -22,6 +22,8 @@ function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sou
   return { slice, sources };
 }
 
+const latestId = ({ job, frames }: GetJobResponse) => `${job?.id} ${frames[0]?.at}`;
+
 interface HandedOff {
   id: string;
   at: number;
@@ -34,7 +36,9 @@ class PrintFiles {
   /** By their ids only: its slice, its parts and the first try of the same print. */
   readonly details: Table<GetJobResponse>;
   /** Its pictures and the looks at them: thousands of a long print, which few ask for. */
-  readonly pictures: Table<GetJobResponse>;
+  readonly #pictures: Table<GetJobResponse>;
+  /** The same of prints under way, each by itself: else all before it would be written with it. */
+  readonly #latest: Table<GetJobResponse>;
   readonly #handed: Table<HandedOff>;
   readonly #quarn: Quarn;
   readonly #sources = new WeakMap<Bed, ReturnType<typeof sourcesOf>>();
@@ -46,7 +50,14 @@ class PrintFiles {
       "print details",
       sharing(GetJobResponseSchema, "slice", idOf),
     );
-    this.pictures = quarn.records.table("print pictures", messages(GetJobResponseSchema, idOf));
+    this.#pictures = quarn.records.seldomTable(
+      "print pictures",
+      messages(GetJobResponseSchema, idOf),
+    );
+    this.#latest = quarn.records.table(
+      "latest print pictures",
+      messages(GetJobResponseSchema, latestId),
+    );
     this.#handed = quarn.records.table("handed off", plain());
   }
 
@@ -54,8 +65,36 @@ class PrintFiles {
     return this.details.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
   }
 
+  /** Its pictures and the looks at them. */
   seenOf(jobId: string): GetJobResponse {
-    return this.pictures.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
+    const kept = this.#pictures.get(jobId) ?? create(GetJobResponseSchema, { job: { id: jobId } });
+    const all = [kept, ...this.#latestOf(jobId)];
+    return {
+      ...kept,
+      frames: all.flatMap(({ frames }) => frames),
+      checks: all.flatMap(({ checks }) => checks),
+    };
+  }
+
+  #latestOf(jobId: string): GetJobResponse[] {
+    return this.#latest.list().filter(({ job }) => job?.id === jobId);
+  }
+
+  /** Keeps all that was seen of a print in one piece. */
+  keepSeen(seen: GetJobResponse): void {
+    this.#quarn.change(() => {
+      for (const one of this.#latestOf(seen.job?.id ?? "")) this.#latest.delete(latestId(one));
+      if (seen.frames.length + seen.checks.length > 0) this.#pictures.put(seen);
+    });
+  }
+
+  /** What was seen of all prints, which is too much to have at once. */
+  *everySeen(): Generator<GetJobResponse> {
+    for (const id of this.#pictures.rows.keys()) {
+      const seen = this.#pictures.get(id);
+      if (seen) yield seen;
+    }
+    yield* this.#latest.list();
   }
 
   /** Earlier versions kept the pictures with the rest; whether there were such. */
@@ -65,7 +104,7 @@ class PrintFiles {
       const seen = this.seenOf(print.job?.id ?? "");
       const frames = [...seen.frames, ...print.frames];
       const checks = [...seen.checks, ...print.checks];
-      this.pictures.put({ ...seen, frames, checks });
+      this.keepSeen({ ...seen, frames, checks });
       this.details.put({ ...print, frames: [], checks: [] });
     }
     return mixed.length > 0;
@@ -77,13 +116,9 @@ class PrintFiles {
     this.details.put({ ...this.of(jobId), ...sources });
   }
 
-  addPicture(jobId: string, frame: JobFrame, check?: JobCheck): void {
-    const { frames, checks, ...rest } = this.seenOf(jobId);
-    this.pictures.put({
-      ...rest,
-      frames: [...frames, frame],
-      checks: check ? [...checks, check] : checks,
-    });
+  addPicture(id: string, frame: JobFrame, check?: JobCheck): void {
+    const checks = check ? [check] : [];
+    this.#latest.put(create(GetJobResponseSchema, { job: { id }, frames: [frame], checks }));
   }
 
   /** The job of the first try of the same print. */

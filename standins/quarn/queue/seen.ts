@@ -74,7 +74,7 @@ async function keep(
   const files = filesOf(quarn);
   quarn.change(() => {
     const kept = create(GetJobResponseSchema, { frames, checks });
-    files.pictures.put({ ...files.seenOf(id), frames: kept.frames, checks: kept.checks });
+    files.keepSeen({ ...files.seenOf(id), frames: kept.frames, checks: kept.checks });
     quarn.jobs.put({ ...job, timelapse });
   });
 }

@@ -76,10 +76,10 @@ test("without a key a print is recorded and not looked at; every half hour unles
   expect((await settings.getSettings({})).vision).toMatchObject(spent);
 
   // As earlier versions kept them.
-  const { details, pictures } = filesOf(quarn);
-  const { job, frames, checks } = forgotten;
-  details.put(create(GetJobResponseSchema, { job: { id: job?.id ?? "" }, frames, checks }));
-  pictures.delete("rack");
+  const files = filesOf(quarn);
+  const { frames, checks } = forgotten;
+  files.keepSeen(create(GetJobResponseSchema, { job: { id: "rack" } }));
+  files.details.put(create(GetJobResponseSchema, { job: { id: "rack" }, frames, checks }));
   quarn.deriveAll();
   expect(await client(HistoryService).getJob({ id: "rack" })).toEqual(forgotten);
   expect((await settings.getSettings({})).vision).toMatchObject(spent);

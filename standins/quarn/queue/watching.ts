@@ -98,7 +98,10 @@ export async function filmOf(
   });
 }
 
+/** What is left to do for a print that is over. */
 async function record(quarn: Quarn, jobId: string): Promise<void> {
+  const files = filesOf(quarn);
+  files.keepSeen(files.seenOf(jobId));
   const job = quarn.jobs.get(jobId);
   if (!job?.slice || !job.percent) return;
   const timelapse = await filmOf(quarn, job.slice, job.name, job.percent);

@@ -26,8 +26,10 @@ async function kindsOf(quarn: Quarn): Promise<Map<string, StorageKind>> {
   }
   for await (const { timelapse } of quarn.jobs.unhurried())
     mark(StorageKind.TIMELAPSE, timelapse?.sha256);
-  for await (const { frames } of filesOf(quarn).pictures.unhurried())
+  for (const { frames } of filesOf(quarn).everySeen()) {
+    await setImmediate();
     mark(StorageKind.TIMELAPSE, ...frames.map((frame) => frame.sha256));
+  }
   for await (const { pictureSha256 } of quarn.notifications.unhurried())
     mark(StorageKind.PICTURES, ...pictureSha256);
   return kinds;
