@@ -646,6 +646,28 @@ test("an id that is taken is said where it was typed, and the part keeps its own
   expect(server.beds[0]?.items[0]).toMatchObject({ uid: "", uidCustom: false });
 });
 
+test("an id is not said to be refused for what became of another change", async () => {
+  const { server, document, editor } = await open(plates("A:a0 b0"));
+  server.refuses = ({ sets }) =>
+    sets[0]?.beds[0]?.items.some(({ placement }) => placement?.x === 9) ? "No room" : undefined;
+  server.before = () => wait(100);
+  await move(editor, "b", 9);
+  const given = editor.marks.uidIs("a", "lamp");
+  await pass(1000);
+  await given;
+  expect([document.itemOf("a")?.uid, document.refused]).toEqual(["lamp", "No room"]);
+
+  // What is tried again is refused nowhere: it is not saved yet.
+  server.refuses = () => new ConnectError("The disk is full", Code.ResourceExhausted);
+  const later = editor.marks.uidIs("a", "hook");
+  await pass(1000);
+  expect([document.refused, document.triesAgain]).toEqual(["The disk is full", true]);
+  server.refuses = () => undefined;
+  await pass(5000);
+  await later;
+  expect([document.itemOf("a")?.uid, document.refused]).toEqual(["hook", ""]);
+});
+
 test("a face that was picked before the mark was moved again does not take it back", async () => {
   const { document, editor } = await open(plates("A:a0"));
   const place = (x: number) => create(MarkPlaceSchema, { x });

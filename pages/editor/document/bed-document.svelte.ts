@@ -145,21 +145,47 @@ export class BedDocument {
    */
   act(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
     return this.#inTurn(async () => {
-      const why = overtaken?.(this.plates);
-      if (why) throw new Error(why);
-      const edit = await this.#edit(what, run);
-      if (!edit) return;
-      const step = this.#step(edit.did);
-      edit.overtaken = overtaken;
-      edit.redone = (did) => {
-        step.did = did;
-      };
-      edit.refused = () => {
-        this.#follows.stepped(step, undoing(edit.did), live.queue);
-        this.#steps.drop(step);
-        return "";
-      };
+      await this.#act(what, run, overtaken);
     });
+  }
+
+  /** The same, until the server has it; fails with why that does not keep this very edit. */
+  async actAndSave(what: string, run: Run): Promise<void> {
+    let ended = Promise.resolve("");
+    await this.#inTurn(async () => {
+      const edit = await this.#act(what, run);
+      if (!edit) return;
+      ended = new Promise((done) => {
+        edit.ended = done;
+      });
+    });
+    const why = await ended;
+    if (!why) return;
+    // By the end of that, the plates are shown without it.
+    await this.#saving.save();
+    throw new Error(why);
+  }
+
+  async #act(
+    what: string,
+    run: Run,
+    overtaken?: PendingEdit["overtaken"],
+  ): Promise<PendingEdit | undefined> {
+    const why = overtaken?.(this.plates);
+    if (why) throw new Error(why);
+    const edit = await this.#edit(what, run);
+    if (!edit) return undefined;
+    const step = this.#step(edit.did);
+    edit.overtaken = overtaken;
+    edit.redone = (did) => {
+      step.did = did;
+    };
+    edit.refused = () => {
+      this.#follows.stepped(step, undoing(edit.did), live.queue);
+      this.#steps.drop(step);
+      return "";
+    };
+    return edit;
   }
 
   #step(did: Change, queue = live.queue): Step {

@@ -18,6 +18,11 @@ export interface PendingEdit {
   redone?: (did: Change) => void;
   /** Called when the server does not keep it; may give more to say of that. */
   refused?: () => string;
+  /**
+   * Told why the server does not keep it, or nothing once it does. Who asked for the edit says it then, and
+   * nobody else.
+   */
+  ended?: (why: string) => void;
   /** Why it is not to be done on plates that others have changed; empty when it is. */
   overtaken?: (plates: Bed[]) => string;
 }

@@ -133,6 +133,8 @@ export class Saving {
   async #saveEach(): Promise<string> {
     const plates = this.#plates;
     let why = "";
+    /** The first one that nobody else says. */
+    let told = "";
     let conflicts = 0;
     for (;;) {
       if (!this.#unanswered) {
@@ -140,8 +142,9 @@ export class Saving {
         while (this.#isOutdated) {
           const overtaken = await this.#read(conflicts !== 1);
           why ||= overtaken;
+          told ||= overtaken;
         }
-        if (why) this.refused = why;
+        if (told) this.refused = told;
         if (plates.pending.length === 0) break;
         this.#unanswered = { requestId: crypto.randomUUID(), ...plates.batch(this.#most) };
       }
@@ -151,7 +154,8 @@ export class Saving {
         conflicts = 0;
         this.#most *= 2;
         // What the page does of its own accord leaves in place what the person was told.
-        if (why || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = why;
+        if (told || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = told;
+        for (const edit of edits) edit.ended?.("");
       } else if (isConflict(refusal, this.#names())) {
         if (isElsewhere(refusal)) plates.sets.leave(sets);
         this.#isOutdated = true;
@@ -161,9 +165,15 @@ export class Saving {
       } else {
         this.#isOutdated = true;
         plates.forget(edits);
-        const more = edits[0]?.refused?.();
-        why ||= more ? `${message(refusal)}. ${more}` : message(refusal);
-        this.refused = why;
+        const [edit] = edits;
+        const more = edit?.refused?.();
+        const reason = more ? `${message(refusal)}. ${more}` : message(refusal);
+        why ||= reason;
+        if (edit?.ended) edit.ended(reason);
+        else {
+          told ||= reason;
+          this.refused = told;
+        }
       }
     }
     this.#most = Number.POSITIVE_INFINITY;

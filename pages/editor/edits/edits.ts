@@ -16,6 +16,16 @@ import {
 import { plateLike } from "./plate-like";
 import { type SettingsChoice, withChoice } from "./settings-choice";
 
+function changing(
+  ids: readonly string[],
+  patch: PartPatch | ((item: BedItem) => PartPatch),
+): (plates: Bed[]) => Bed[] {
+  const named = new Set(ids);
+  const patchFor = typeof patch === "function" ? patch : () => patch;
+  return (plates) =>
+    withParts(plates, (item) => (named.has(item.id) ? patched(item, patchFor(item)) : item));
+}
+
 /** What a person does to parts and plates without any layout. */
 export class Edits {
   readonly #document: BedDocument;
@@ -37,11 +47,12 @@ export class Edits {
     what = "option",
     began?: number,
   ): Promise<void> {
-    const named = new Set(ids);
-    const patchFor = typeof patch === "function" ? patch : () => patch;
-    const run = (plates: Bed[]) =>
-      withParts(plates, (item) => (named.has(item.id) ? patched(item, patchFor(item)) : item));
-    return timed(what, () => this.#document.act("", run), began);
+    return timed(what, () => this.#document.act("", changing(ids, patch)), began);
+  }
+
+  /** The same, until it is saved: the server may refuse it, which is for who asks to say. */
+  changeAndSave(ids: readonly string[], patch: PartPatch): Promise<void> {
+    return this.#document.actAndSave("", changing(ids, patch));
   }
 
   /** Takes what is painted on parts now, whole. It is for the mesh named, not for another that a part has since. */

@@ -52,15 +52,9 @@ export class Marks {
   }
 
   /** Gives a part an id of the person's own, or with an empty one the server's; fails when it is taken. */
-  async uidIs(id: string, typed: string): Promise<void> {
+  uidIs(id: string, typed: string): Promise<void> {
     const uid = typed.trim().toLowerCase();
-    await this.#edits.change([id], { uid, uidCustom: uid !== "" });
-    try {
-      await this.#document.allSaved();
-    } finally {
-      // It is said where the id was typed.
-      this.#document.dismissRefusal();
-    }
+    return this.#edits.changeAndSave([id], { uid, uidCustom: uid !== "" });
   }
 
   partMarkIs(ids: readonly string[], which: string, mode: PartMarkMode): Promise<void> {
