@@ -1,6 +1,7 @@
-import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import type { Bytes } from "../bridge/records";
-import { resource, userFile } from "./installation";
+import { resource } from "./installation";
+import { log } from "./logs";
 import { clock } from "./surroundings";
 
 let module: Promise<Bytes> | undefined;
@@ -17,13 +18,7 @@ export async function engine(): Promise<Bytes> {
 }
 
 /** Notes in a log how long something in the bed editor took. */
-export async function timing(what: unknown, ms: unknown): Promise<void> {
+export function timing(what: unknown, ms: unknown) {
   const at = new Date(clock.now()).toISOString();
-  try {
-    await mkdir(userFile("logs"), { recursive: true });
-    const line = `${at}\t${String(what).slice(0, 80)}\t${Number(ms).toFixed(1)}\n`;
-    await appendFile(userFile("logs", "editor.log"), line);
-  } catch {
-    // A log is worth no trouble.
-  }
+  log("editor.log", `${at}\t${String(what).slice(0, 80)}\t${Number(ms).toFixed(1)}\n`);
 }

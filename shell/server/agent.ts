@@ -1,17 +1,17 @@
 import type { ChildProcess } from "node:child_process";
 import { config, isConfigured } from "../config";
 import { KeptProgram } from "../kept-program";
-import { programLog } from "../logs";
+import { log } from "../logs";
 import { onshapeAgentEnv } from "../onshape/passthrough";
 import { startBinary } from "./binary";
 
 /** So that switches in quick succession start one agent, for the last of them. */
 const RESTART_MS = 500;
 
-const log = () => programLog("onshape-agent.log");
+const note = (text: string | Uint8Array) => log("onshape-agent.log", text);
 
 const agent = new KeptProgram(launch, (error) => {
-  log().write(`the agent could not be started: ${error}\n`);
+  note(`the agent could not be started: ${error}\n`);
 });
 
 let wanted = false;
@@ -41,5 +41,5 @@ function launch(): ChildProcess | undefined {
   if (!isConfigured(record)) return undefined;
   const { server, token } = record;
   const env = { QUARN_SERVER: server, QUARN_TOKEN: token, ...onshapeAgentEnv() };
-  return startBinary(["agent", "-onshape"], log, env);
+  return startBinary(["agent", "-onshape"], note, env);
 }

@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { lstat, mkdir, readlink, symlink, unlink } from "node:fs/promises";
 import { join } from "node:path";
-import type { Writable } from "node:stream";
 import { app } from "electron";
 import { installed, resource } from "../installation";
 import { lasting } from "../lasting-file";
@@ -27,7 +26,7 @@ export function serverCommand(args: string[]) {
 /** Starts the program and logs what it says; gives none where it is missing. */
 export function startBinary(
   args: string[],
-  log: () => Writable,
+  log: (text: Uint8Array) => void,
   env: Record<string, string> = {},
 ): ChildProcess | undefined {
   const command = serverCommand(args);
@@ -38,8 +37,8 @@ export function startBinary(
     env: { ...command.env, ...env },
   });
   // One that could not be started may have no outputs; its error is on the way.
-  child.stdout?.on("data", (text) => log().write(text));
-  child.stderr?.on("data", (text) => log().write(text));
+  child.stdout?.on("data", log);
+  child.stderr?.on("data", log);
   return child;
 }
 

@@ -4,7 +4,7 @@ import { textIn } from "../files";
 import { userFile } from "../installation";
 import { objectIn, textOf } from "../json";
 import { KeptProgram } from "../kept-program";
-import { programLog } from "../logs";
+import { log } from "../logs";
 import { clock } from "../surroundings";
 import { startBinary } from "./binary";
 
@@ -42,7 +42,7 @@ function awaitStart() {
   });
 }
 
-const log = () => programLog("host.log");
+const note = (text: string | Uint8Array) => log("host.log", text);
 
 /** As much of what a program said last is kept, in characters. */
 const LAST_WORDS = 400;
@@ -53,7 +53,7 @@ let trouble = "";
 export const hostTrouble = () => trouble;
 
 const host = new KeptProgram(launch, (error) => {
-  log().write(`quarn host could not be started: ${error}\n`);
+  note(`quarn host could not be started: ${error}\n`);
   trouble = `Its program could not be started: ${textOf(Object(error).message) || error}. ${REPAIR}`;
 });
 
@@ -73,7 +73,7 @@ export function stopHost(): Promise<void> {
 export const hostRuns = () => host.runs();
 
 function launch(): ChildProcess | undefined {
-  const child = startBinary(["host", "-data", userFile("host"), "-with-app"], log);
+  const child = startBinary(["host", "-data", userFile("host"), "-with-app"], note);
   if (!child) trouble = `Its program is missing: a virus scanner may have taken it. ${REPAIR}`;
   if (!child?.stdout) return child;
   let said = "";
@@ -90,7 +90,7 @@ function launch(): ChildProcess | undefined {
   });
   child.once("exit", (code) => {
     settle();
-    log().write(`quarn host exited (${code})\n`);
+    note(`quarn host exited (${code})\n`);
     // It was told to.
     if (!host.runs(child)) return;
     if (hasServed) awaitStart();

@@ -32,7 +32,6 @@ function program(script: string, by = "/bin/sh") {
   chmodSync(file("resources", "bin", "quarn"), 0o755);
 }
 
-// One folder for all: a log stays open where it was begun.
 beforeAll(() => {
   desk.folder = mkdtempSync(join(tmpdir(), "quarn-program-"));
 });
@@ -68,6 +67,15 @@ test("the host announces itself with its token, and ends when its input does", a
     expect(log).toContain("host -data -with-app");
     expect(log).toContain("quarn host exited (0)\n");
   });
+});
+
+test("a program that says too much fills no disk", async () => {
+  program('yes "$(printf %01000d 0)" | head -n 6000; echo the end; cat');
+  startHost(vi.fn());
+  const log = () => readFileSync(file("logs", "host.log"), "utf8");
+  await vi.waitFor(() => expect(log()).toContain("the end"));
+  expect(log().length).toBeLessThan(5_500_000);
+  await stopHost();
 });
 
 test("calls wait for a host that ended by itself, and not for one that cannot start", async () => {
