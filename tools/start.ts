@@ -8,7 +8,7 @@ import { holdFolder } from "../standins/quarn/keeping/folder-lock";
 import { electron } from "./electron";
 import { endWithUs } from "./end-with-us";
 import { hasScreen, openScreen } from "./screen";
-import { run, type Way } from "./starting";
+import { run, sift, type Way } from "./starting";
 import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
@@ -51,6 +51,7 @@ async function follow(ways: Way[]): Promise<void> {
     },
   );
   if (error) console.error(`quarn could not be started: ${error.message}`);
+  else if (code) console.error(`quarn ended by itself. ${said} may say why.`);
   process.exit(code ?? (signal === "SIGTERM" ? 0 : 1));
 }
 
@@ -78,6 +79,8 @@ try {
 } catch {
   throw new Error(`quarn cannot keep its data in ${data}.`);
 }
+const said = join(data, "chromium.log");
+if (!(await isInUse(data))) rmSync(said, { force: true });
 // For as long as this command runs. Whoever starts a second application only calls the first one.
 await holdFolder(data, 0).catch(() => {});
 // An empty record makes this computer a quarn of its own.
@@ -102,11 +105,12 @@ if (!isSeen) {
   );
 }
 
-const start = (...switches: string[]) =>
-  spawn(program, [...switches, ".", `--user-data-dir=${data}`, ...positionals], {
-    stdio: "inherit",
-    env,
-  });
+function start(...switches: string[]) {
+  const args = [...switches, ".", `--user-data-dir=${data}`, ...positionals];
+  const child = spawn(program, args, { stdio: ["inherit", "inherit", "pipe"], env });
+  sift(child.stderr, said);
+  return child;
+}
 const onX11 = lacksX11(positionals) ? [ON_X11] : [];
 const bare: Way = {
   start: () => start(...onX11, "--no-sandbox"),

@@ -1,7 +1,25 @@
 import type { ChildProcess } from "node:child_process";
+import { appendFileSync, statSync } from "node:fs";
+import { createInterface } from "node:readline";
+import type { Readable } from "node:stream";
 
 /** A program that fails this soon never came up. */
 const AT_ONCE_MS = 5000;
+
+/** A line of Chromium's, with its process, the time and a place in its code; or one of its stack. */
+const CHROMIUM = /^\[[\d:]+\/[\d.]+:[A-Z]+:|^#\d+ 0x/;
+
+/** So much of them is kept. */
+const LARGEST = 5_000_000;
+
+/** Shows what a program says, but for what only the authors of Chromium can use: that goes to a file. */
+export function sift(said: Readable, file: string): void {
+  createInterface({ input: said }).on("line", (line) => {
+    if (!CHROMIUM.test(line)) console.error(line);
+    else if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) < LARGEST)
+      appendFileSync(file, `${line}\n`);
+  });
+}
 
 /** One way to start the application. */
 export interface Way {
