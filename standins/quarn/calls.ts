@@ -86,7 +86,7 @@ class KeptAnswers {
     const kept = this.#answers.get(id);
     if (kept) {
       // The first call may still wait for the disk.
-      await this.#quarn.records.kept();
+      await this.#quarn.records.synced();
       return fromBinary(output, Buffer.from(kept.answer, "base64"));
     }
     let working = this.#working.get(id);

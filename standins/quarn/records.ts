@@ -572,10 +572,7 @@ export class Records {
     const call = new Call();
     try {
       const answer = await this.#call.run(call, work);
-      if (call.hasChanged)
-        await this.kept().catch((error) => {
-          if (call.canBeRefused) throw error;
-        });
+      if (call.hasChanged && !call.isDone) await this.synced();
       return answer;
     } finally {
       call.isOver = true;
@@ -599,6 +596,11 @@ export class Records {
   /** Settles once all changes are where a power cut does not reach them. */
   async kept(): Promise<void> {
     this.settle();
+    await this.synced();
+  }
+
+  /** The same for those that found room to be written. */
+  async synced(): Promise<void> {
     await this.#journal.synced().catch(() => {
       // A disk that failed to write something may have lost it, whatever it says of later writes.
       if (!this.#journal.isSafe) this.tidy();

@@ -162,7 +162,7 @@ export async function holdUntilKept(quarn: Quarn, jobId: string): Promise<void> 
   const held = heldOf(quarn);
   held.add(jobId);
   const isKept = () =>
-    quarn.records.kept().then(
+    quarn.records.synced().then(
       () => true,
       () => quarn.isClosed,
     );
