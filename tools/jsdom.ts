@@ -16,5 +16,6 @@ if (typeof window !== "undefined") {
   Element.prototype.checkVisibility ??= function (this: Element) {
     return this.isConnected;
   };
+  Element.prototype.scrollIntoView ??= nothing;
   Element.prototype.animate ??= done as unknown as Element["animate"];
 }

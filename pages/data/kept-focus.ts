@@ -11,6 +11,11 @@ export interface KeptFocus {
   words: string;
 }
 
+/** Nothing has the focus, or only the heading to which it went as there was nothing better. */
+export const isFocusFree = (): boolean =>
+  document.activeElement === document.body ||
+  document.activeElement?.matches("h1, h2, h3") === true;
+
 // Times go on while somebody is elsewhere.
 const wordsOf = (element: Element) =>
   (element.getAttribute("aria-label") ?? element.textContent ?? "").replace(/\d+/g, "");
@@ -30,7 +35,7 @@ export function focusAgain(page: Element, { place, words }: KeptFocus): () => vo
     drawn.disconnect();
   };
   const look = () => {
-    const isLost = document.activeElement === document.body;
+    const isLost = isFocusFree();
     const found = isLost ? nearest(focusableIn(page), place, words) : undefined;
     found?.focus({ preventScroll: true });
     if (found || !isLost) end();

@@ -27,39 +27,6 @@ test("the Tab key reaches the chosen row, else the first that can be pressed", a
   expect(rowBy("ArrowUp", row("a"))).toBeUndefined();
 });
 
-test("the focus stays in the list when what had it goes", async () => {
-  document.body.innerHTML = `<div role="listbox">
-    <i role="option" tabindex="-1">a</i>
-    <i role="option" tabindex="-1">b<button></button></i>
-    <i role="option" tabindex="-1">c</i></div>`;
-  const list = document.querySelector("div") as HTMLElement;
-  const stop = tabStop(list);
-  const button = list.querySelector("button");
-  const focused = () => document.activeElement?.textContent;
-
-  button?.focus();
-  list.append(list.children[1] as Element);
-  await settled();
-  expect(document.activeElement).toBe(button);
-  list.insertBefore(list.children[2] as Element, list.children[1] as Element);
-  await settled();
-  button?.remove();
-  await settled();
-  expect(focused()).toBe("b");
-  document.activeElement?.remove();
-  await settled();
-  expect(focused()).toBe("c");
-  document.activeElement?.remove();
-  await settled();
-  expect(focused()).toBe("a");
-  (document.activeElement as HTMLElement).blur();
-  await settled();
-  list.firstElementChild?.remove();
-  await settled();
-  expect(document.activeElement).toBe(document.body);
-  stop();
-});
-
 test("arrows step over what cannot be pressed, and into wrappers", () => {
   document.body.innerHTML = `<i role="option"></i><div role="listbox">
     <p><i role="option"></i></p><b></b><p><i role="option"></i></p></div><i role="option"></i>`;

@@ -1,6 +1,7 @@
 import { type Component, mount } from "svelte";
 import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
+import { catchLostFocus } from "../kit/lost-focus";
 import { onePressEach } from "../kit/one-press";
 import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
@@ -19,6 +20,7 @@ export async function start(
 ): Promise<void> {
   const drawn = beginDrawing();
   onePressEach();
+  catchLostFocus();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);
   const answered = computer?.configured && printers();

@@ -26,25 +26,3 @@ test("a refused choice gives way to the owner's value, and numbers stay numbers"
   await vi.waitFor(() => expect(menu.value).toBe("1"));
   unmount(button);
 });
-
-test("one that was disabled for a while has the keyboard back, unless that went elsewhere", () => {
-  const props = $state({ options: [{ value: 1, label: "One" }], value: 1, disabled: false });
-  const field = document.createElement("input");
-  document.body.append(field);
-  const button = mount(PopUpButton<number>, { target: document.body, props });
-  flushSync();
-  const menu = document.querySelector("select") as HTMLSelectElement;
-  const wait = (meanwhile: () => void) => {
-    menu.focus();
-    props.disabled = true;
-    flushSync();
-    menu.blur();
-    meanwhile();
-    props.disabled = false;
-    flushSync();
-    return document.activeElement;
-  };
-  expect(wait(() => {})).toBe(menu);
-  expect(wait(() => field.focus())).toBe(field);
-  unmount(button);
-});

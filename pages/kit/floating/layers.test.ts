@@ -46,7 +46,7 @@ function press(at: Element) {
 beforeEach(() => {
   open = [];
   ends = [];
-  document.body.innerHTML = "<main><input></main>";
+  document.body.innerHTML = "<main><h1>Beds</h1><input></main>";
 });
 afterEach(() => {
   for (const end of ends) end();

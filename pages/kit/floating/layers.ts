@@ -1,3 +1,6 @@
+import { placeOf } from "../focus-heir";
+import { leadOnFrom } from "../lost-focus";
+
 /**
  * What floats over the page, in the order in which it was opened. Escape and a press outside reach
  * all of it through here, so that each closes only what it should.
@@ -30,13 +33,16 @@ export function openLayer(layer: Layer): () => void {
   const focused = document.activeElement;
   // A field of the layer may have taken the focus already.
   const before = layer.panel.contains(focused) ? cameFrom : focused;
+  const place = before instanceof Element ? placeOf(before) : [];
   open.push(layer);
   return () => {
     open.splice(open.indexOf(layer), 1);
     const lost =
       document.activeElement === document.body || layer.panel.contains(document.activeElement);
-    if (lost && before instanceof HTMLElement && before !== document.body)
-      before.focus({ preventScroll: true });
+    if (!lost || before === document.body) return;
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    // It may have left the page meanwhile, or cannot be pressed for a while. The layer is gone first.
+    if (document.activeElement !== before) setTimeout(() => leadOnFrom(place));
   };
 }
 

@@ -1,3 +1,4 @@
+import { isFocusFree } from "../../data/kept-focus";
 import { OPTION } from "../../kit/tab-stop";
 
 /**
@@ -8,7 +9,7 @@ import { OPTION } from "../../kit/tab-stop";
 export function stepByStep(place: HTMLElement): () => void {
   let pressed: EventTarget | null = null;
   const goOn = () => {
-    const isLost = document.activeElement === document.body;
+    const isLost = isFocusFree();
     const row = isLost && place.querySelector<HTMLElement>(OPTION);
     if (row) row.focus();
     if (row || !isLost) next.disconnect();
