@@ -230,3 +230,66 @@ test("a narrow window keeps each page's name and all that is beside it, and scro
   }
   expect(cut).toEqual([]);
 });
+
+test("after a press the keyboard goes on from what came of it, which is said", async () => {
+  const { window } = app;
+  await window.setViewportSize({ width: 1200, height: 780 });
+  const list = async (name: string) =>
+    (await app.simulation<{ list: Record<string, string>[] }>({ list: name })).list;
+  const focused = () =>
+    window.evaluate(() => {
+      const at = document.activeElement ?? document.body;
+      if (at === document.body) return "nowhere";
+      const { top, bottom } = at.getBoundingClientRect();
+      if (top < 0 || bottom > innerHeight) return "out of sight";
+      return (at.getAttribute("aria-label") ?? at.textContent ?? "").trim();
+    });
+  const leadsTo = (what: string | RegExp) => expect.poll(focused).toMatch(what);
+  const says = (text: string) =>
+    window.getByRole("status").filter({ hasText: text }).waitFor({ state: "attached" });
+  const enter = (role: "button" | "option" | "row", name: string | RegExp) =>
+    window.getByRole(role, { name }).filter({ visible: true }).first().press("Enter");
+
+  await app.go("/queue");
+  await leadsTo("Queue");
+  expect(await window.title()).toBe("Queue – quarn");
+  await part(/^Stack/);
+  const waiting = (await list("jobs")).filter(({ state }) => state === "JOB_STATE_QUEUED");
+  const [job, next] = waiting;
+  await window.getByRole("button", { name: `Move ${job?.name}` }).press("ArrowDown");
+  await says(`${job?.name} 2 of `);
+  await window.getByRole("row", { name: next?.name }).focus();
+  await app.simulation({ job: next?.id, set: { state: "JOB_STATE_PRINTING" } });
+  await leadsTo(job?.name ?? "");
+
+  await enter("button", /waits? to be cleared/);
+  await leadsTo("Mark clear");
+  await window.keyboard.press("Enter");
+  await leadsTo(/^(Mark not clear|Plate)$/);
+
+  const choices = [{ id: "keep", label: "Keep it" }];
+  for (const title of ["Is the fan fine?", "Is the lamp fine?"])
+    await app.simulation({ notify: { id: title, title, choices } });
+  await says("Is the lamp fine?");
+  await app.go("/notifications");
+  await enter("button", "Keep it: Is the lamp fine?");
+  await leadsTo("Is the fan fine?");
+  await window.keyboard.press("Escape");
+
+  await app.go("/history");
+  await window.getByRole("searchbox").fill("a");
+  const rows = window.getByRole("listbox", { name: "Prints" }).getByRole("option");
+  const last = (await rows.last().textContent())?.trim().slice(0, 9) ?? "";
+  await rows.last().press("Enter");
+  await leadsTo(last.slice(0, 4));
+  await enter("button", "Back");
+  await leadsTo(last);
+  expect(await window.getByRole("searchbox").inputValue()).toBe("a");
+
+  await app.go("/settings");
+  await enter("option", "This computer");
+  await enter("button", "Use a quarn on another computer");
+  await leadsTo("Type its address instead");
+  await enter("button", "Cancel");
+  await leadsTo("Use a quarn on another computer");
+});

@@ -1,10 +1,12 @@
 import type { Job } from "../../protocol";
 import { UnderWay } from "../data/under-way";
 import { Command } from "../kit/command.svelte";
+import { say } from "../kit/say";
 import { live } from "../server/live.svelte";
 import { printers, queue } from "../server/transport";
 import { forecast } from "./forecast.svelte";
 import { moveJob } from "./move-job";
+import { placeWords } from "./row-words";
 
 /** What is being done to which print. */
 const acting = new UnderWay();
@@ -46,7 +48,12 @@ export class QueueActions {
   /** Moves a print before another one, or with an empty `before` to the end of its group. */
   async move(id: string, before: string, later: boolean): Promise<void> {
     if (!later) this.arriving = [...this.arriving, id];
-    await this.last.run(() => moveJob(id, before, later));
+    const job = live.queue.find((one) => one.id === id);
+    const bed = live.beds.find((one) => one.id === job?.bedId);
+    const moving = this.last.run(() => moveJob(id, before, later));
+    // It shows at once, and a refusal says so itself.
+    if (job && bed) say(placeWords(live.queue, id, bed.title, job.later));
+    await moving;
     // The move showed before the server had it, and so may have been planned without.
     void forecast.refresh();
     if (!later) this.arriving = this.arriving.toSpliced(this.arriving.indexOf(id), 1);

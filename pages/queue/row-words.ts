@@ -2,6 +2,7 @@ import type { Bed, Job } from "../../protocol";
 import { JobState, SliceState } from "../../protocol";
 import { bedEstimate, filamentWords } from "../beds/bed-words";
 import { dateTime, plural, unbroken } from "../data/formats";
+import { groupsOf } from "./groups";
 
 export function isSent({ state }: Job): boolean {
   return state === JobState.STARTING;
@@ -43,6 +44,15 @@ export function whereOf(
   }
   if (target?.model) return [{ name: `Any ${target.model}` }];
   return target?.any ? [{ name: "Any printer" }] : [];
+}
+
+/** Where a print that was moved stands now: among how many, and under which heading if under another. */
+export function placeWords(queue: Job[], id: string, title: string, wasLater: boolean): string {
+  const { ready, later } = groupsOf(queue);
+  const isLater = later.some((job) => job.id === id);
+  const group = isLater ? later : ready;
+  const place = `${title} ${group.findIndex((job) => job.id === id) + 1} of ${group.length}`;
+  return isLater === wasLater ? place : `${isLater ? "Later" : "Ready"}: ${place}`;
 }
 
 /** What clearing the codes of these printers means. */

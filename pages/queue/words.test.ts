@@ -5,7 +5,7 @@ import { zoomBox } from "../kit/floating/zoom";
 import { keeping } from "../server/compare";
 import { blockTip, timesLine } from "./block-words";
 import { groupsOf, listed, subtitleOf } from "./groups";
-import { clearWords, factsLine, whereOf } from "./row-words";
+import { clearWords, factsLine, placeWords, whereOf } from "./row-words";
 import type { Span } from "./timeline";
 
 const job = (init: MessageInitShape<typeof JobSchema>) =>
@@ -50,6 +50,16 @@ test("the ready prints stay the same list while one that is being sent gets on",
   expect(ready()).toBe(before);
   queue = [...queue, job({ id: "3", bedId: "b" }), job({ id: "4", bedId: "gone" })];
   expect(ready().map(({ id }) => id)).toEqual(["2", "3"]);
+});
+
+test("a print that was moved is told by its place among those under its heading", () => {
+  const queue = [
+    job({ id: "sent", state: JobState.STARTING }),
+    ...["a", "b", "c"].map((id) => job({ id })),
+    job({ id: "d", later: true }),
+  ];
+  expect(placeWords(queue, "b", "Pots", false)).toBe("Pots 2 of 3");
+  expect(placeWords(queue, "d", "Pots", false)).toBe("Later: Pots 1 of 1");
 });
 
 test("a row's words", () => {

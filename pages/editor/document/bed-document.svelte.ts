@@ -1,5 +1,7 @@
 import type { Bed, BedItem, BedVersion, Job } from "../../../protocol";
+import { versionSaid } from "../../beds/versions";
 import { message } from "../../data/formats";
+import { say } from "../../kit/say";
 import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
@@ -43,6 +45,8 @@ export class BedDocument {
   readonly #reading: Reading;
   readonly #versions: Versions;
   readonly #steps = new UndoSteps();
+  /** How the person's last edit came about, until it is told what it did. */
+  #told: "" | "Undone: " | "Redone: " | undefined;
   readonly #follows: Follows;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -175,6 +179,7 @@ export class BedDocument {
     if (why) throw new Error(why);
     const edit = await this.#edit(what, run);
     if (!edit) return undefined;
+    this.#told = "";
     const step = this.#step(edit.did);
     edit.overtaken = overtaken;
     edit.redone = (did) => {
@@ -251,6 +256,7 @@ export class BedDocument {
       const next = this.#steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
+      this.#told = from === "past" ? "Undone: " : "Redone: ";
       this.#follows.stepped(next.step, edit.did, live.queue);
       edit.refused = () => {
         this.#follows.stepped(next.step, undoing(edit.did), live.queue);
@@ -337,7 +343,7 @@ export class BedDocument {
 
   async #sent(isThrough: boolean): Promise<void> {
     if (isThrough) {
-      void this.readVersions();
+      void this.#tell();
       await this.#followSave();
     }
     if (this.#reading.waits && this.settled) void this.load();
@@ -434,6 +440,16 @@ export class BedDocument {
       this.#follows.changed(did);
     });
     void live.refreshBeds();
-    await this.readVersions();
+    this.#told = "";
+    await this.#tell();
+  }
+
+  /** Has a screen reader say what the last edit did, as soon as the History has words for it. */
+  async #tell(): Promise<void> {
+    const how = this.#told;
+    this.#told = undefined;
+    if (!(await this.readVersions()) || how === undefined) return;
+    const version = this.versions.find(({ number }) => number === this.current);
+    if (version) say(how ? how + version.what : versionSaid(version, this.versions));
   }
 }

@@ -1,6 +1,7 @@
 import type { PairCode } from "../../../protocol";
 import { tick } from "../../data/clock.svelte";
 import { Command } from "../../kit/command.svelte";
+import { say } from "../../kit/say";
 import { pair } from "../../server/transport";
 
 /** Clocks that are no further apart are the same: an answer is dated in whole seconds, on its way. */
@@ -26,6 +27,7 @@ export class Invite {
       const off = Math.abs(ahead) > SAME_MS ? ahead : 0;
       this.code = { ...code, expiresAtMs: code.expiresAtMs + BigInt(off) };
       this.outcome = "";
+      say(codeSaid(this.code.code));
       tick();
     });
   }
@@ -41,6 +43,7 @@ export class Invite {
     this.outcome = seen.joinedBy
       ? `${seen.joinedBy} has joined.`
       : "That code holds no more: wrong ones were typed, or a newer one was made.";
+    say(this.outcome);
   }
 }
 
@@ -48,6 +51,8 @@ export class Invite {
 export function codeDigits(code: string): string {
   return /^\d{6}$/.test(code) ? `${code.slice(0, 3)} ${code.slice(3)}` : code;
 }
+
+export const codeSaid = (code: string): string => `Code ${[...code].join(" ")}`;
 
 /** Minutes and seconds that are left; the last one shows until it is over. */
 export function countdown(ms: number): string {

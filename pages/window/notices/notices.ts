@@ -16,6 +16,12 @@ export function firstLine(text: string, max = 140): string {
   return ellipsis(line.trim(), max);
 }
 
+/** What is heard of a new one, and of which printer it is. */
+export function heardAs({ title, body }: Notification, printer = ""): string {
+  const about = printer && !title.includes(printer) ? `${printer}: ${title}` : title;
+  return [about, firstLine(body)].filter(Boolean).join(". ");
+}
+
 function choiceLabel({ choices }: Notification, choice: string): string {
   return choices.find(({ id }) => id === choice)?.label ?? choice;
 }

@@ -2,11 +2,12 @@ import { untrack } from "svelte";
 import type { ListNotificationsResponse, Notification } from "../../../protocol";
 import { track } from "../../data/analytics.svelte";
 import { computer } from "../../data/computer.svelte";
+import { say } from "../../kit/say";
 import { type Freshness, freshOf } from "../../server/freshness";
 import { live } from "../../server/live.svelte";
 import { Slot } from "../../server/slot.svelte";
 import { inbox } from "../../server/transport";
-import { answerFacts, firstLine, isOpen, waitsOnYou } from "./notices";
+import { answerFacts, firstLine, heardAs, isOpen, waitsOnYou } from "./notices";
 
 const MOST = 50;
 /** The longest text of a system notification. */
@@ -118,6 +119,7 @@ function raise(news: Notification[], open: Notification[]): void {
 }
 
 function pop(news: Notification[]): void {
+  for (const notice of news) say(heardAs(notice, live.printer(notice.printerId)?.name));
   if (news.length === 0 || notifications.shown) return;
   notifications.popped = [...news.map(({ id }) => id).reverse(), ...notifications.popped];
 }

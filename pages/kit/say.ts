@@ -1,0 +1,21 @@
+let region: HTMLElement | undefined;
+let words: string[] = [];
+
+/** A region is heard when its words change some time after it came into the page. */
+const SOON = 100;
+
+/**
+ * Has a screen reader say what came of a press, in the words that the page has for who sees it. It lets
+ * what the focus went to be told first.
+ */
+export function say(text: string): void {
+  if (typeof document === "undefined" || words.push(text) > 1) return;
+  region ??= document.body.appendChild(document.createElement("div"));
+  region.className = "unseen";
+  region.role = "status";
+  region.textContent = "";
+  setTimeout(() => {
+    if (region) region.textContent = words.join(". ");
+    words = [];
+  }, SOON);
+}
