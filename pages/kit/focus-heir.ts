@@ -47,7 +47,7 @@ export function heirOf(place: Place): HTMLElement | undefined {
   const at = place.findIndex(({ element }) => isThere(element));
   const [gone, around] = [place[at - 1], place[at]?.element];
   if (!around) return undefined;
-  if (!gone) return around;
+  if (!gone) return canFocus(around) ? around : above(around.parentElement ?? around, around);
   const isBeside = (element: Element) => element.parentElement === around && isThere(element);
   const [before, after] = [gone.before.find(isBeside), gone.after.find(isBeside)];
   return (

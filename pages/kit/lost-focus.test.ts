@@ -59,6 +59,11 @@ test("one that is disabled for a while has the focus back, unless the person wen
   expect(
     await whileDisabled(() => at("h2").dispatchEvent(new Event("pointerdown", { bubbles: true }))),
   ).toBe(document.body);
+
+  // One that stays disabled was pressed for the last time.
+  button.focus();
+  await take(() => (button.disabled = true));
+  await vi.waitFor(() => expect(document.activeElement).toBe(at("h2")), 5000);
 });
 
 test("who presses beside a control leaves it, and who comes back from another window finds it gone", async () => {

@@ -1,6 +1,10 @@
 import { isFocusFree } from "../data/kept-focus";
 import { canFocus, heirOf, type Place, placeOf } from "./focus-heir";
 
+/** What is disabled for longer does no work, unless it says so. */
+const WORK_MS = 1000;
+const CHANGES = { subtree: true, childList: true, attributeFilter: ["disabled", "aria-busy"] };
+
 /** Ends what still waits to give the focus on. */
 let end = () => {};
 
@@ -60,24 +64,25 @@ function focusOn(element: HTMLElement | null | undefined): void {
 }
 
 /**
- * Gives the focus on from a place, unless it is elsewhere by then. What is only disabled has it again
- * afterwards.
+ * Gives the focus on from a place, unless it is elsewhere by then. What is only disabled for a while has
+ * it again afterwards.
  */
 export function leadOnFrom(place: Place): void {
   end();
-  const changes = { subtree: true, childList: true, attributeFilter: ["disabled"] };
+  const since = performance.now();
   const look = () => {
     const control = place[0]?.element;
-    const isWaiting = isFocusFree() && control?.isConnected && control.matches(":disabled");
-    if (isWaiting) return changed.observe(document.body, changes);
+    const isOff = control?.isConnected && control.matches(":disabled");
+    const isAtWork = control?.ariaBusy === "true" || performance.now() - since < WORK_MS;
+    if (isFocusFree() && isOff && isAtWork) return changed.observe(document.body, CHANGES);
     end();
     if (isFocusFree()) focusOn(heirOf(place));
   };
   const changed = new MutationObserver(look);
   // Whoever knows a better place has said so by then.
-  const soon = setTimeout(look);
+  const looks = [0, WORK_MS].map((wait) => setTimeout(look, wait));
   end = () => {
-    clearTimeout(soon);
+    for (const wait of looks) clearTimeout(wait);
     changed.disconnect();
   };
 }
