@@ -253,17 +253,15 @@ export const isStored = (sha: string): Promise<boolean> =>
     return answer.status !== 404;
   });
 
-/** Uploads a file: its bytes, or what opens it to be sent while it is read. */
-export const putBlob = (sha: string, name: string, body: Upload): Promise<void> =>
+/** Uploads a file, which `body` opens to be sent while it is read. */
+export const putBlob = (sha: string, name: string, body: () => AsyncIterable<Uint8Array>) =>
   carried(() => putOnce(sha, name, body));
 
-type Upload = Bytes | (() => AsyncIterable<Uint8Array>);
-
-async function putOnce(sha: string, name: string, body: Upload): Promise<void> {
+async function putOnce(sha: string, name: string, body: () => AsyncIterable<Uint8Array>) {
   const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
     method: "PUT",
     headers: { "Content-Type": "application/octet-stream" },
-    body: typeof body === "function" ? body() : body,
+    body,
   });
   const text = await answer.text();
   if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);

@@ -12,6 +12,18 @@ const CALL_MS = 120_000;
 // The shell puts these on the errors it makes on the way to the server.
 const FRAYED = "X-Quarn-Frayed";
 const MENDABLE = "X-Quarn-Mendable";
+/** The shell reads it. */
+const AGAIN = "X-Quarn-Again";
+
+/** What such a call does is the same done twice. */
+const READS = /^(Get|List|Find|Search|Lookup)/;
+
+/** Has the shell send a call a second time where the first may have been lost, if that does no harm. */
+export const repeatable: Interceptor = (next) => (request) => {
+  const { input, name } = request.method;
+  if (!request.stream && (hasRequestId(input) || READS.test(name))) request.header.set(AGAIN, "1");
+  return next(request);
+};
 
 /**
  * Follows a request that carries an id until the server has answered it: again at once while the

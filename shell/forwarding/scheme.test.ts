@@ -40,7 +40,7 @@ function serve(request: IncomingMessage, response: ServerResponse) {
   } else if (path.includes("Packed")) {
     const headers = { "content-type": "application/proto", "content-encoding": "gzip" };
     response.writeHead(200, headers).end(gzipSync("unpacked"));
-  } else if (path.includes("Silent")) {
+  } else if (path.includes("Silent") || (path.includes("Lost") && asked.length === 1)) {
     // Its connection was lost without a word.
   } else if (path === "/dropped") {
     request.resume().once("end", () => response.end());
@@ -270,4 +270,39 @@ test("a lost connection ends its call after a while, and at once when the comput
   expect(await said(lost)).toEqual([503, "1", words("the connection dropped")]);
   await expect(stream.text()).rejects.toThrow(words("the connection dropped"));
   await open();
+});
+
+async function* pieces() {
+  yield Buffer.from("a ");
+  yield Buffer.from("part");
+}
+
+test.each<[string, () => Promise<Response>, string]>([
+  ["a picture", () => ask("/camera/Lost"), ""],
+  [
+    "a call that may be sent twice",
+    () => ask("/quarn.v1.Lost", { method: "POST", body: "a", headers: { "X-Quarn-Again": "1" } }),
+    "a",
+  ],
+  [
+    "an upload",
+    async () =>
+      (await import("./server-fetch")).serverFetch("/Lost", { method: "PUT", body: pieces }),
+    "a part",
+  ],
+])("%s is sent again while its connection is silent and others work", async (_what, send, body) => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const answer = send();
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  // An upload was heard of until its last piece had left.
+  await vi.advanceTimersByTimeAsync(8000);
+  vi.useRealTimers();
+  expect(await (await answer).text()).toBe(body);
+  expect(asked.map(({ method }) => method === "HEAD")).toEqual([false, true, false]);
+});
+
+test("what must not be sent twice takes no connection that may have been lost", async () => {
+  await (await ask("/camera/1")).text();
+  await call("/quarn.v1.PrinterService/Jog");
+  expect(asked.map(({ headers }) => headers.connection)).toEqual(["keep-alive", "close"]);
 });

@@ -1,14 +1,19 @@
 import { config } from "../config";
 import { discard } from "../discard";
 import { hostStarted } from "../server/host";
+import { getsThrough, newConnections } from "./connections";
 import { inWords } from "./network-errors";
+import { firstAnswer, type Sending } from "./second-try";
 import { attempt, patienceFor } from "./timeouts";
+
+/** Bytes that come bit by bit are sent as they come. */
+type Body = BodyInit | AsyncIterable<Uint8Array> | null;
 
 interface ServerRequest {
   method?: string;
   headers?: HeadersInit;
-  /** Bytes that come bit by bit are sent as they come. */
-  body?: BodyInit | AsyncIterable<Uint8Array> | null;
+  /** Of a request that may be sent twice, what gives the body anew for each time. */
+  body?: Body | (() => Body);
   signal?: AbortSignal | null;
 }
 
@@ -48,20 +53,12 @@ export async function serverFetch(path: string, request: ServerRequest = {}): Pr
   return send(target, { signal: request.signal }, "error");
 }
 
-/**
- * With redirects as errors the client sends a body as it is read. Otherwise it would keep all of it,
- * to be able to send it again.
- */
 async function send(
   address: string,
   request: ServerRequest,
   redirect: RequestRedirect,
 ): Promise<Response> {
-  const { method = "GET", signal: cancelled, ...rest } = request;
-  const ask = (signal: AbortSignal) =>
-    fetch(address, { ...rest, method, signal, redirect, duplex: "half" } as RequestInit);
-  const patience = patienceFor(method, new Headers(request.headers));
-  const answer = await attempt(ask, patience, cancelled).catch((failure) => {
+  const answer = await answerTo(address, request, redirect).catch((failure) => {
     throw failure.cause?.message === "unexpected redirect"
       ? new Error("Unexpected server redirect.")
       : inWords(failure);
@@ -73,6 +70,41 @@ async function send(
   headers.delete("Content-Length");
   const { body, status, statusText } = answer;
   return new Response(body, { status, statusText, headers });
+}
+
+/**
+ * With redirects as errors the client sends a body as it is read. Otherwise it would keep all of it,
+ * to be able to send it again.
+ */
+function answerTo(address: string, request: ServerRequest, redirect: RequestRedirect) {
+  const { method = "GET", body } = request;
+  const headers = new Headers(request.headers);
+  const patience = patienceFor(method, headers);
+  const ask = ({ isAlone, lost, sent }: Sending) => {
+    const dispatcher = isAlone ? newConnections() : undefined;
+    const given = typeof body === "function" ? noted(body(), sent) : body;
+    const how = { method, headers, body: given, redirect, duplex: "half", dispatcher };
+    return attempt(
+      (signal) => fetch(address, { ...how, signal } as RequestInit),
+      patience,
+      [request.signal, lost].filter((signal) => signal != null),
+    );
+  };
+  if (method === "GET" || method === "HEAD" || typeof body === "function")
+    return firstAnswer(ask, () => getsThrough(address));
+  // It is sent only once, and so on a connection that cannot have been lost.
+  return ask({ isAlone: true });
+}
+
+/** The same body, which tells of each piece that is taken from it. */
+const noted = (body: Body, sent = () => {}) =>
+  typeof body === "object" && body && Symbol.asyncIterator in body ? piecesOf(body, sent) : body;
+
+async function* piecesOf(body: AsyncIterable<Uint8Array>, sent: () => void) {
+  for await (const piece of body) {
+    sent();
+    yield piece;
+  }
 }
 
 function downloadAddress(location: string | null, server: string): string {

@@ -1,0 +1,37 @@
+/** Where Node keeps the client behind `fetch`, which it offers no other way to. */
+const CLIENT = Symbol.for("undici.globalDispatcher.1");
+
+let alone: unknown;
+
+/** A client that makes a new connection for each request, where the usual one may take one from before. */
+export function newConnections(): unknown {
+  const usual = Reflect.get(globalThis, CLIENT);
+  alone ??= usual && new usual.constructor({ pipelining: 0 });
+  return alone;
+}
+
+/** Has every request from now on take a new connection or one that was made since. */
+export function leaveConnections(): void {
+  const usual = Reflect.get(globalThis, CLIENT);
+  if (usual) Reflect.set(globalThis, CLIENT, new usual.constructor());
+}
+
+/** How long a server may take to say anything at all. */
+const WORD_MS = 3000;
+
+const asking = new Map<string, Promise<boolean>>();
+
+/** Whether the server at an address says anything on a new connection. However many want to know, it is asked once. */
+export function getsThrough(address: string): Promise<boolean> {
+  const server = new URL(address).origin;
+  const before = asking.get(server);
+  if (before) return before;
+  const how = { method: "HEAD", redirect: "manual", signal: AbortSignal.timeout(WORD_MS) };
+  const answer = fetch(server, { ...how, dispatcher: newConnections() } as RequestInit).then(
+    () => true,
+    () => false,
+  );
+  asking.set(server, answer);
+  void answer.then(() => asking.delete(server));
+  return answer;
+}
