@@ -27,7 +27,8 @@ export function unkept(error: unknown): Error {
   const { code = "" } = error as NodeJS.ErrnoException;
   if (/^(ENOSPC|EDQUOT)$/.test(code))
     return refusal(`${FULL}. Make room on it, then try again.`, Code.ResourceExhausted);
-  if (/^(EROFS|EACCES|EPERM|EIO)$/.test(code)) return refusal(UNWRITABLE, Code.Internal);
+  if (/^(EROFS|EACCES|EPERM|EIO|ENXIO|ENODEV|ESTALE|EFBIG)$/.test(code))
+    return refusal(UNWRITABLE, Code.Internal);
   return error as Error;
 }
 
