@@ -134,7 +134,7 @@ export class BedPage {
     $effect(() => this.editor?.queueView.followQueue());
     $effect(() => {
       void this.editor?.queueView.hidden;
-      untrack(() => this.editor?.selection.forget());
+      untrack(() => this.editor?.selection.stayInQueue());
     });
     readAgain(() => this.editor?.document);
   }

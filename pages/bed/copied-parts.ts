@@ -28,10 +28,9 @@ export function pasted(page: BedPage, event: ClipboardEvent): void {
   const parts = to && event.clipboardData ? takeFrom(event.clipboardData) : [];
   if (!to || parts.length === 0) return;
   event.preventDefault();
-  const { id: plate } = to.document;
   const paste = async () => {
     checkNumbers(parts);
-    await to.incoming.paste(plate, await withOwnIds(parts, to.document));
+    await to.incoming.paste(to.document.id, withOwnIds(parts, to.document));
   };
   paste().catch(refusedHere);
 }

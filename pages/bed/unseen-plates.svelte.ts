@@ -3,7 +3,6 @@ import type { CheckPlate } from "../../engine/bed-records";
 import type { Editor } from "../editor/editor";
 import { check, type Problems } from "../editor/engine-calls/check";
 import { checkedAs } from "../editor/view/plate-specs";
-import { platesShown } from "../editor/view/plates-shown.svelte";
 import { same } from "../server/compare";
 import { live } from "../server/live.svelte";
 
@@ -15,11 +14,10 @@ export class UnseenPlates {
   /** To be made by a component; `editor` gives none while nobody looks. */
   constructor(editor: () => Editor | undefined) {
     $effect(() => {
-      const { document, queueView } = editor() ?? {};
+      const { document, queueView, selection } = editor() ?? {};
       // Only once it is saved is it known how large the plates are that a bed may have.
-      if (!document?.settled || !queueView) return;
-      const isDrawn = platesShown.everyIn(queueView.arranging);
-      const unseen = queueView.shown.filter(({ id }) => !isDrawn && id !== document.id);
+      if (!document?.settled) return;
+      const unseen = queueView?.shown.filter((plate) => !selection?.drawn.includes(plate)) ?? [];
       const plates = unseen.map((plate) => checkedAs(plate, live.catalog));
       untrack(() => this.#check(plates));
     });

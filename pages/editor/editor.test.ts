@@ -19,6 +19,7 @@ import { FakeBeds } from "./document/fake-beds";
 import { editorFor, keepShown } from "./editors";
 import { markOnFace, placeTexts } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
+import { platesShown } from "./view/plates-shown.svelte";
 
 vi.mock("./engine-calls/layouts", () => import("./engine-calls/fake-layouts"));
 vi.mock("./engine-calls/marks");
@@ -28,6 +29,7 @@ beforeEach(() => {
   vi.stubGlobal("quarn", { unsaved: () => {} });
 });
 afterEach(() => {
+  platesShown.setIn(false, false);
   vi.useRealTimers();
 });
 
@@ -136,6 +138,7 @@ class FakeQueue {
 
 test("plates are opened alone or chosen together, and what is done to plates is for those", async () => {
   const { document, editor } = await open(plates("A:a0 B:b0 C:c0"));
+  platesShown.setIn(false, true);
   editor.selection.chosen = ["a", "c"];
   expect(editor.selection.acting).toEqual(["A", "C"]);
   editor.selection.openPlate("B", true);
@@ -311,7 +314,7 @@ test("a plate that leaves the queue is no longer open in its view, and parts on 
   // Its print has begun.
   queue.jobs = queue.jobs.filter(({ bedId }) => bedId !== "A");
   await live.refreshQueue();
-  editor.selection.forget();
+  editor.selection.stayInQueue();
   expect([document.id, editor.selection.chosen]).toEqual(["B", ["b"]]);
   server.change("set", plates("A:a0 c B:b0"));
   await document.load();

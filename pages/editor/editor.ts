@@ -35,7 +35,7 @@ export class Editor {
       },
       changed: (did) => {
         if (did) this.queueView.keepNew(did);
-        this.selection.forget();
+        this.selection.stayInQueue();
       },
       stepped: (step, did, queue) => this.queueView.stepped(step, did, queue),
       broughtBack: (did) => this.queueView.bringBackDeleted(did),

@@ -31,6 +31,13 @@ export interface PastedPart {
 
 type Ask = AskedPart[] | (() => Promise<AskedPart[]>);
 
+/** What new parts are for, as it was when they were asked for. */
+interface Meant {
+  plate: string;
+  /** Chooses them, unless the person has chosen something since; says whether it did. */
+  choose: (parts: readonly string[]) => boolean;
+}
+
 /** A part that could not be brought in, to be tried again. */
 export interface LeftOut {
   name: string;
@@ -61,22 +68,26 @@ export class Incoming {
     return new OntoPlate(this, plate);
   }
 
-  /** Brings parts in and puts them on a plate; fails when some could not be, after the others are. */
-  async add(plate: string, ask: Ask, name: string, lot?: Lot): Promise<void> {
+  meantFor(plate: string): Meant {
+    return { plate, choose: this.#selection.onceHere() };
+  }
+
+  /** Brings parts in and puts them on; fails when some could not be, after the others are. */
+  async bring(to: Meant, ask: Ask, name: string, lot?: Lot): Promise<void> {
     const batch = new Bringing(name, lot);
     this.coming = [...this.coming, batch];
     try {
-      if (!this.#document.holds(plate)) await this.#document.load();
+      if (!this.#document.holds(to.plate)) await this.#document.load();
       const asked = typeof ask === "function" ? await batch.ready(ask()) : ask;
       const brought = await batch.bring(asked);
       const parts = brought.flatMap((part, i) =>
         part ? partsOf(part, asked[i]?.part.copies ?? 1) : [],
       );
-      if (parts.length > 0) await this.#putBrought(plate, parts, batch);
+      if (parts.length > 0) await this.#putBrought(to, parts, batch);
       const failure = batch.failure("on the plate");
       if (failure) throw failure;
     } catch (failure) {
-      this.leftOut = [...this.leftOut, ...leftOutOf(plate, batch, ask, failure)];
+      this.leftOut = [...this.leftOut, ...leftOutOf(to.plate, batch, ask, failure)];
       if (batch.stopped || batch.parts.length > 0) throw failure;
       const all = Array.isArray(ask) ? [...ask.keys()] : [0];
       throw new SomeFailed(message(failure), all);
@@ -87,14 +98,15 @@ export class Incoming {
 
   tryAgain(part: LeftOut): Promise<void> {
     this.forget(part);
-    return this.add(part.plate, part.ask, part.name);
+    return this.bring(this.meantFor(part.plate), part.ask, part.name);
   }
 
   forget(part: LeftOut): void {
     this.leftOut = this.leftOut.filter((other) => other !== part);
   }
 
-  async #putBrought(plate: string, parts: BedItem[], batch: Bringing): Promise<void> {
+  async #putBrought(to: Meant, parts: BedItem[], batch: Bringing): Promise<void> {
+    const { plate } = to;
     batch.doing = "laying";
     if (!this.#document.holds(plate)) await this.#document.load();
     if (!this.#document.holds(plate)) throw new Error(this.#document.error || PLATE_GONE);
@@ -102,16 +114,18 @@ export class Incoming {
     batch.check();
     batch.doing = "putting";
     try {
-      if (turned) return await this.#put("add", "added", plate, turned);
+      if (turned) return await this.#put("add", "added", to, turned);
     } catch {
       // Bringing them in may have taken minutes: should the engine fail, they get their places later.
     }
     if (!turned) keepUnturned(parts.map(({ id }) => id));
-    await this.#put("add", "added", plate, turned ?? parts, withLoose);
+    await this.#put("add", "added", to, turned ?? parts, withLoose);
     void this.#layouts.placeLoose();
   }
 
-  paste(plate: string, parts: PastedPart[]): Promise<void> {
+  async paste(plate: string, copied: PastedPart[] | Promise<PastedPart[]>): Promise<void> {
+    const to = this.meantFor(plate);
+    const parts = await copied;
     const line = filamentIn(this.#document.plate(plate)?.settings);
     const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
     const copies = parts.map(({ item, mesh, ownId }) => {
@@ -123,13 +137,13 @@ export class Incoming {
       if (ownId && !uids.has(item.uid)) Object.assign(copy, { uid: item.uid, uidCustom: true });
       return copy;
     });
-    return this.#put("paste", "pasted", plate, copies);
+    await this.#put("paste", "pasted", to, copies);
   }
 
   async #put(
     label: string,
     did: string,
-    plate: string,
+    { plate, choose }: Meant,
     parts: BedItem[],
     putOn: PutOn = this.#withRoom,
   ): Promise<void> {
@@ -143,9 +157,7 @@ export class Incoming {
       ),
     );
     // The field that somebody types in may be of the parts chosen before.
-    if (typing()) return;
-    this.#selection.chosen = parts.map(({ id }) => id);
-    this.arrivals++;
+    if (!typing() && choose(parts.map(({ id }) => id))) this.arrivals++;
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);
@@ -188,22 +200,24 @@ class OntoPlate implements PartsTarget {
     return this.#incoming.coming;
   }
 
+  add(ask: Ask, name: string): Promise<void> {
+    return this.#incoming.bring(this.#incoming.meantFor(this.#plate), ask, name);
+  }
+
   addFiles(paths: string[], copies = 1): Promise<void> {
-    return eachFile(paths, (path, name, lot) =>
-      this.#add(async () => [{ part: await filePart(path, copies), name }], name, lot),
-    );
+    const to = this.#incoming.meantFor(this.#plate);
+    return eachFile(paths, (path, name, lot) => {
+      const ask = async () => [{ part: await filePart(path, copies), name }];
+      return this.#incoming.bring(to, ask, name, lot);
+    });
   }
 
   addOnshape(refs: ChosenPart[]): Promise<void> {
-    return this.#add(onshapeParts(refs), lotName(refs));
+    return this.add(onshapeParts(refs), lotName(refs));
   }
 
   addEntries(entries: EntryAsked[], copies = 1): Promise<void> {
-    return this.#add(entryParts(entries, copies), lotName(entries));
-  }
-
-  #add(ask: Ask, name: string, lot?: Lot): Promise<void> {
-    return this.#incoming.add(this.#plate, ask, name, lot);
+    return this.add(entryParts(entries, copies), lotName(entries));
   }
 }
 

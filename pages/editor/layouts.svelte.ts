@@ -27,6 +27,8 @@ export class Layouts {
   closer = $state(0);
   /** The sets that this would do for. */
   #closerIn: readonly string[] = [];
+  /** Parts that the last layout of a plate found no room for there; they lie on another one. */
+  overflow = $state.raw<{ plate: string; parts: readonly string[] }>();
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
   /** Why parts without a place could not be given one the last time; empty when they were. */
@@ -263,7 +265,13 @@ export class Layouts {
       isInQueue ? !hidden.has(plate.id) : plate.groupId === group,
     );
     const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
-    return this.#withLayout(plates, pool, await layer(pool));
+    const laid = await layer(pool);
+    const itemsBeside = (list: Bed[]) =>
+      list.filter((plate) => plate.id !== id).flatMap(({ items }) => items.map((item) => item.id));
+    const wereBeside = new Set(itemsBeside(pool));
+    const parts = itemsBeside(laid.plates).filter((item) => !wereBeside.has(item));
+    this.overflow = parts.length > 0 ? { plate: id, parts } : undefined;
+    return this.#withLayout(plates, pool, laid);
   }
 
   /** The plates with those of `set` as they were laid out, new ones after the last of their set. */

@@ -19,6 +19,7 @@ import { Editor } from "./editor";
 import { pace } from "./engine-calls/fake-layouts";
 import * as engine from "./engine-calls/layouts";
 import { move, open, plates, wait, written } from "./test-editor";
+import { platesShown } from "./view/plates-shown.svelte";
 
 vi.mock("./engine-calls/layouts", async () => {
   const fake = await import("./engine-calls/fake-layouts");
@@ -95,6 +96,10 @@ test("only plates that print alike share parts", async () => {
   const { document, editor } = await open(beds);
   await editor.incoming.paste("A", pasted("1", "2", "3", "4", "5", "6"));
   expect(names(document.plates).map((on) => on.join(""))).toEqual(["12345", "", "6"]);
+  expect(editor.layouts.overflow).toEqual({
+    plate: "A",
+    parts: document.plates[2]?.items.map(({ id }) => id).slice(-1),
+  });
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {
@@ -161,6 +166,31 @@ test("parts come where there is room, each as a part of its own", async () => {
   expect(new Set(document.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
 });
 
+test("a part that comes is chosen unless the person has chosen something since", async () => {
+  const { document, editor } = await open(plates("A:a0 B:b0"));
+  const { selection } = editor;
+  selection.chosen = ["a"];
+  const chosenAfter = async (meanwhile: () => void) => {
+    pace.wait = () => wait(100);
+    const done = editor.incoming.paste("A", pasted("x"));
+    meanwhile();
+    await pass(1000);
+    await done;
+    return selection.chosen;
+  };
+  const [made, ...others] = await chosenAfter(() => {});
+  expect([others, made]).toEqual([[], document.plate("A")?.items.at(-1)?.id]);
+  const choose = () => {
+    selection.chosen = ["a"];
+  };
+  expect(await chosenAfter(choose)).toEqual(["a"]);
+
+  // Nor is anything that is out of sight, also where every plate is drawn.
+  platesShown.setIn(false, true);
+  expect(await chosenAfter(() => selection.open("B"))).toEqual([]);
+  platesShown.setIn(false, false);
+});
+
 test("parts are brought in, and put on also when others fail or the engine does", async () => {
   let bad = "bad";
   const { server, document, editor } = await open(plates("A:a5"), {
@@ -180,7 +210,7 @@ test("parts are brought in, and put on also when others fail or the engine does"
   expect(names(document.plates)).toEqual([["", "x", "y"]]);
   const broken = new Error("The layout engine stopped. Try again.");
   pace.wait = () => Promise.reject(broken);
-  await editor.incoming.add("A", entryParts([{ id: "z", name: "z" }], 0), "z");
+  await editor.incoming.onto("A").add(entryParts([{ id: "z", name: "z" }], 0), "z");
   await document.allSaved();
   expect(names(server.beds)).toEqual([["", "x", "y", "z"]]);
   const last = () => {

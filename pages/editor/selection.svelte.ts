@@ -1,7 +1,8 @@
-import type { BedItem } from "../../protocol";
+import type { Bed, BedItem } from "../../protocol";
 import type { BedDocument } from "./document/bed-document.svelte";
 import { meshOf } from "./engine-calls/meshes";
 import type { QueueView } from "./queue/queue-view.svelte";
+import { platesShown } from "./view/plates-shown.svelte";
 
 /** Where the camera is asked to look. */
 export interface Look {
@@ -13,22 +14,39 @@ export interface Look {
   timed: boolean;
 }
 
-/** The plates and parts that a person has open and has chosen. */
+/** The plates and parts that a person has open and has chosen. What cannot be seen is not chosen. */
 export class Selection {
-  /** Plates chosen together: none, or at least two. */
-  picked = $state.raw<string[]>([]);
-  /** Parts. */
-  chosen = $state.raw<string[]>([]);
   look = $state.raw<Look>();
 
+  #picked = $state.raw<readonly string[]>([]);
+  #chosen = $state.raw<readonly string[]>([]);
   /** Every plate is to be picked as soon as all have been read. */
   #picksAll = false;
+  /** How often the person has chosen something. */
+  #choices = 0;
   readonly #document: BedDocument;
   readonly #queueView: QueueView;
 
+  /** The plates that are drawn. */
+  readonly drawn: Bed[] = $derived.by(() => {
+    const { arranging, shown } = this.#queueView;
+    const { id: open } = this.#document;
+    return platesShown.everyIn(arranging) ? shown : shown.filter(({ id }) => id === open);
+  });
+  /** Plates chosen together: none, or at least two. */
+  readonly picked: readonly string[] = $derived.by(() => {
+    const there = those(this.#picked, this.#queueView.shown);
+    return there.length > 1 ? there : [];
+  });
+  /** As one text, which stays the same text while none is chosen otherwise. */
+  readonly #inSight = $derived.by(() => {
+    const items = this.drawn.flatMap((plate) => plate.items);
+    return those(this.#chosen, items).join();
+  });
+  readonly #parts: readonly string[] = $derived(this.#inSight.split(",").filter(Boolean));
   /** The plates that something done to plates is for. */
-  readonly acting: string[] = $derived.by(() => {
-    if (this.picked.length > 0) return [...this.picked];
+  readonly acting: readonly string[] = $derived.by(() => {
+    if (this.picked.length > 0) return this.picked;
     const carrying = this.#document.platesOf(this.chosen);
     return carrying.length > 1 ? carrying : [this.#document.id];
   });
@@ -36,6 +54,16 @@ export class Selection {
   constructor(document: BedDocument, queueView: QueueView) {
     this.#document = document;
     this.#queueView = queueView;
+  }
+
+  /** Parts. */
+  get chosen(): readonly string[] {
+    return this.#parts;
+  }
+
+  set chosen(parts: readonly string[]) {
+    this.#choices++;
+    this.#chosen = parts;
   }
 
   get openedTogether(): boolean {
@@ -47,17 +75,39 @@ export class Selection {
     return this.#document.itemsOf(this.chosen).map((item) => ({ item, mesh: meshOf(item) }));
   }
 
+  /**
+   * Gives what chooses parts that are asked for now, once they are here. It says whether it did: the
+   * person may have chosen something since.
+   */
+  onceHere(): (parts: readonly string[]) => boolean {
+    const asked = this.#choices;
+    return (parts) => {
+      if (this.#choices !== asked) return false;
+      this.#chosen = parts;
+      return this.chosen.length > 0;
+    };
+  }
+
+  /** Chooses parts and opens their plate, unless they lie on several. */
+  show(parts: readonly string[]): void {
+    const [plate, ...others] = this.#document.platesOf(parts);
+    if (plate && others.length === 0 && plate !== this.#document.id) this.openPlate(plate);
+    this.chosen = parts;
+  }
+
   /** Opens a plate and turns the camera to it. One that is not read yet opens when it is. */
   open(id: string, at = performance.now()): void {
     this.#picksAll = this.openedTogether;
-    this.picked = this.#picksAll ? this.#document.plates.map((plate) => plate.id) : [];
+    this.#picked = this.#picksAll ? this.#document.plates.map((plate) => plate.id) : [];
+    if (id !== this.#document.id) this.#choices++;
+    this.#chosen = those(this.#chosen, this.#document.plate(id)?.items);
     this.#document.open(id);
     this.look = { id, at, timed: false };
   }
 
   /** Turns the camera to the whole queue. */
   arrangeQueue(at = performance.now()): void {
-    this.picked = [];
+    this.#picked = [];
     this.look = { id: "", at, timed: true };
   }
 
@@ -66,14 +116,14 @@ export class Selection {
     if (!this.#document.holds(id)) return;
     this.#picksAll = false;
     if (!add) {
-      this.picked = [];
+      this.#picked = [];
       this.#document.open(id);
       return;
     }
     const before = this.picked.length > 0 ? this.picked : [this.#document.id];
     const leaves = before.length > 1 && before.includes(id);
     const now = leaves ? before.filter((other) => other !== id) : [...new Set([...before, id])];
-    this.picked = now.length > 1 ? now : [];
+    this.#picked = now;
     this.#document.open(leaves ? (now.at(-1) ?? id) : id);
     this.chosen = [];
   }
@@ -83,22 +133,18 @@ export class Selection {
     const { plates, error } = this.#document;
     if (!this.#picksAll || error) return;
     this.#picksAll = false;
-    this.picked = plates.map(({ id }) => id);
+    this.#picked = plates.map(({ id }) => id);
   }
 
-  /** Drops plates and parts that are no longer there, or have left the queue while that is shown. */
-  forget(): void {
-    const document = this.#document;
+  /** Opens another plate when the one open has left the queue while that is shown. */
+  stayInQueue(): void {
     const { shown, hidden } = this.#queueView;
-    if (hidden.has(document.id) && shown[0]) document.open(shown[0].id);
-    if (this.chosen.length > 0) {
-      const there = new Set(shown.flatMap(({ items }) => items.map(({ id }) => id)));
-      if (!this.chosen.every((id) => there.has(id)))
-        this.chosen = this.chosen.filter((id) => there.has(id));
-    }
-    const isThere = (id: string) => document.holds(id) && !hidden.has(id);
-    if (this.picked.every(isThere)) return;
-    const picked = this.picked.filter(isThere);
-    this.picked = picked.length > 1 ? picked : [];
+    if (hidden.has(this.#document.id) && shown[0]) this.#document.open(shown[0].id);
   }
+}
+
+/** Those of the ids that are there. */
+function those(ids: readonly string[], there: readonly { id: string }[] = []): string[] {
+  const known = new Set(there.map(({ id }) => id));
+  return ids.filter((id) => known.has(id));
 }

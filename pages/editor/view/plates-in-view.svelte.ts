@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { tick, untrack } from "svelte";
-import { type Bed, RotationSchema } from "../../../protocol";
+import { RotationSchema } from "../../../protocol";
 import { thresholdFor } from "../../../rules/support-kinds";
 import { message } from "../../data/formats";
 import { refusedHere } from "../../kit/floating/refused-here";
@@ -22,7 +22,6 @@ import type {
 import { sliceCurrent, sliceFacts } from "../slicing/slice-facts.svelte";
 import { type SupportSource, sourceOf } from "../supports/support-source";
 import { specOf } from "./plate-specs";
-import { platesShown } from "./plates-shown.svelte";
 import { warmParts } from "./read-ahead";
 
 /** For so long after the queue was opened all of it stays in sight while its plates come, in ms. */
@@ -50,11 +49,7 @@ export class PlatesInView {
   /** Of the plates that are drawn. */
   #labels = $state.raw<PlateLabel[]>([]);
 
-  readonly plates: Bed[] = $derived.by(() => {
-    const { document, queueView } = this.#props.editor;
-    const { arranging, shown } = queueView;
-    return platesShown.everyIn(arranging) ? shown : shown.filter(({ id }) => id === document.id);
-  });
+  readonly plates = $derived.by(() => this.#props.editor.selection.drawn);
   /** While there are no plates, those before are drawn, bare, and are none to tell of. */
   readonly labels = $derived.by(() => (this.plates.length > 0 ? this.#labels : []));
   /** By plate, while supports are shown: where those are from. */
@@ -104,7 +99,6 @@ export class PlatesInView {
     $effect(() => {
       void this.#timeLook();
     });
-    $effect(() => this.#chooseDrawn());
     $effect(() => this.#wantSlices());
     $effect(() => this.#warm());
   }
@@ -144,17 +138,6 @@ export class PlatesInView {
     look.timed = true;
     await scene.drawn(look.id);
     if (selection.look === look) void shown("open", look.at);
-  }
-
-  /** What is chosen can be seen. */
-  #chooseDrawn(): void {
-    const [plate, ...others] = this.plates;
-    if (!plate || others.length > 0) return;
-    const { selection } = this.#props.editor;
-    const drawn = new Set(plate.items.map(({ id }) => id));
-    const chosen = untrack(() => selection.chosen);
-    if (!chosen.every((id) => drawn.has(id)))
-      selection.chosen = chosen.filter((id) => drawn.has(id));
   }
 
   #wantSlices(): void {

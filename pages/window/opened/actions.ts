@@ -31,7 +31,7 @@ async function put(looks: Look[], bedId: string): Promise<void> {
   );
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
-  await incoming.add(bedId, parts, name);
+  await incoming.onto(bedId).add(parts, name);
   await document.savedInTheEnd();
 }
 
