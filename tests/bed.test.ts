@@ -1,4 +1,7 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { block, stlOf } from "../geometry/test-stl";
 import { type Application, openApplication } from "./application";
 
 let app: Application;
@@ -10,6 +13,39 @@ afterAll(() => app?.close());
 
 const button = (name: string) => app.window.getByRole("button", { name, exact: true });
 const plate = () => app.window.getByRole("tab", { selected: true });
+
+test("a bed is led to by its address, and a file to its plate, whichever is open beside it", async () => {
+  type Bed = { id: string; title: string; items?: { name: string }[] };
+  const { list } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+  const hooks = list.find(({ title }) => title === "Hooks") as Bed;
+  const beside = app.window.getByRole("tab", { name: "Shelf brackets" });
+  const isOpen = (title: string) => expect.poll(() => plate().textContent()).toContain(title);
+  await app.go(`/bed/${hooks.id}`);
+  await isOpen("Hooks");
+  await beside.click();
+  await isOpen("Shelf brackets");
+  await app.go(`/bed/${hooks.id}`);
+  await isOpen("Hooks");
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await isOpen("Shelf brackets");
+
+  await button("See every plate together in the 3D view, and move parts between them").click();
+  const label = app.window.locator(".label", { hasText: "Plate 3" });
+  await (await label.elementHandle())?.waitForElementState("stable");
+  const { x = 0, y = 0, width = 0 } = (await label.boundingBox()) ?? {};
+  const file = join(app.data, "Doorstop.stl");
+  writeFileSync(file, stlOf(block([0, 0, 0], [40, 20, 10])));
+  const drag = await app.window.context().newCDPSession(app.window);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await drag.send("Input.dispatchDragEvent", { type, x: x + width / 2, y: y - 30, data });
+  const holding = async () => {
+    const { list } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+    const isThere = ({ items }: Bed) => items?.some(({ name }) => name === "Doorstop.stl");
+    return list.filter(isThere).map(({ title }) => title);
+  };
+  await expect.poll(holding).toEqual(["Screwdriver rack"]);
+});
 
 test("a part is put on a new bed and queued by keys alone, and a refused print is not lost", async () => {
   await app.desktop({ do: "menu", item: "View/New Bed" });

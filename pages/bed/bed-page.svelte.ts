@@ -109,6 +109,12 @@ export class BedPage {
       const { editor } = this;
       const { id, arranging } = route;
       untrack(() => (editor ? this.#open(editor, id, arranging) : this.newBed.make()));
+      // Whoever asks for the first plate again, once another one is open, is led there.
+      $effect(() => {
+        if (!editor || !route.active) return;
+        const { id: open } = editor.document;
+        untrack(() => router.follow(router.path.replace(/^\/bed\/[^?]*/, `/bed/${open}`)));
+      });
     });
     $effect(() => {
       const { editor } = this;

@@ -3,6 +3,8 @@ import { focusAgain, focusIn, type KeptFocus } from "./kept-focus";
 
 interface Entry {
   path: string;
+  /** The parts of the path that led here. */
+  place: string[];
   /** Where its page was scrolled to when it was left, in pixels. */
   scroll: number;
   /** What had the focus there. */
@@ -11,7 +13,14 @@ interface Entry {
   notes: Map<string, unknown>;
 }
 
-const entryFor = (path: string): Entry => ({ path, scroll: 0, notes: new Map() });
+const partsOf = (path: string) => (path.split("?")[0] ?? "").split("/").filter(Boolean);
+
+const entryFor = (path: string): Entry => ({
+  path,
+  place: partsOf(path),
+  scroll: 0,
+  notes: new Map(),
+});
 
 /** The whole page around what scrolls in it. */
 const pageOf = (scroller: Element) => scroller.closest("main") ?? scroller;
@@ -26,7 +35,9 @@ export class Router {
   visits = 0;
 
   path = $derived(this.#entry.path);
-  parts = $derived((this.path.split("?")[0] ?? "").split("/").filter(Boolean));
+  parts = $derived(partsOf(this.path));
+  /** The parts of the path that led here: the address may have followed what is shown since. */
+  place = $derived(this.#entry.place);
   query = $derived(new URLSearchParams(this.path.split("?").slice(1).join("?")));
   canBack = $derived(this.index > 0);
   canForward = $derived(this.index < this.stack.length - 1);
@@ -53,7 +64,12 @@ export class Router {
 
   /** Puts a path in the place of the one shown, without a step back to it. */
   replace(path: string): void {
-    this.#change({ path });
+    this.#change({ path, place: partsOf(path) });
+  }
+
+  /** Has the address name what the page shows by now, which leads nobody anywhere. */
+  follow(path: string): void {
+    if (path !== this.path) this.#change({ path });
   }
 
   /** Goes where a query asks something of the page; one that is shown already takes no step for it. */

@@ -27,6 +27,18 @@ test("a route is read as parts and a query", () => {
   expect([router.parts, [...router.query]]).toEqual([[], []]);
 });
 
+test("who asks for what the address named before it followed the page arrives there", () => {
+  const router = new Router();
+  router.go("/bed/a?view=x");
+  const { place } = router;
+  router.follow("/bed/b?view=x");
+  expect([router.path, router.place === place]).toEqual(["/bed/b?view=x", true]);
+  router.go("/bed/a?view=x");
+  expect([router.stack.length, router.place === place]).toEqual([3, false]);
+  router.back();
+  expect([router.path, router.place === place]).toEqual(["/bed/b?view=x", true]);
+});
+
 test("the focus comes back to what had it, wherever that stands now", async () => {
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => draw());
   const router = new Router();

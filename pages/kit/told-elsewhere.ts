@@ -5,7 +5,7 @@ import { refusedHere } from "./floating/refused-here";
 export const front = { tab: "" };
 
 /** The page that the person looks at, whatever it is asked to show. */
-export const pageShown = () => `${front.tab}:${router.parts.join("/")}`;
+export const pageShown = () => `${front.tab}:${router.place.join("/")}`;
 
 /** The same, and which time it is looked at: it is built anew for who comes back to it. */
 const visit = () => `${pageShown()} ${router.visits}`;
