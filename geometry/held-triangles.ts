@@ -1,9 +1,12 @@
 import { type Facets, heightOf, isOffPlate, overhangs, type Turn, uprightOf } from "./overhangs";
 import type { PartMesh } from "./part-mesh";
 
+/** How supports are built. */
+export type SupportStyle = "normal" | "tree";
+
 /** What support one part is to have. */
 export interface SupportWant {
-  style: "normal" | "tree";
+  style: SupportStyle;
   /** The support threshold angle in degrees. */
   threshold?: number | undefined;
   /** The slicer holds up every overhang by itself. */

@@ -1,10 +1,38 @@
-import type { SupportWant } from "../geometry/held-triangles";
+import type { SupportStyle, SupportWant } from "../geometry/held-triangles";
 import { THRESHOLD } from "../geometry/overhangs";
 import { type Bed, type BedItem, type Catalog, type CatalogModel, Supports } from "../protocol";
 import { withoutModel } from "./preset-names";
 
 /** The slicer setting that holds the support angle of a bed or a part. */
 export const ANGLE = "support_threshold_angle";
+
+interface SupportChoice {
+  key: "off" | SupportStyle;
+  label: string;
+  icon: string;
+}
+
+/** What a person can choose between. Menus, words and estimates follow from this. */
+const CHOICES = {
+  [Supports.OFF]: { key: "off", label: "None", icon: "supports.none" },
+  [Supports.NORMAL]: { key: "normal", label: "Normal", icon: "supports" },
+  [Supports.TREE]: { key: "tree", label: "Tree", icon: "supports.tree" },
+} as const satisfies Record<Exclude<Supports, Supports.UNSPECIFIED>, SupportChoice>;
+
+export const supportChoices = Object.values(CHOICES);
+
+export type SupportKey = (typeof supportChoices)[number]["key"];
+
+/** None where nothing was chosen. */
+export const supportChoice = (supports: Supports) =>
+  supports === Supports.UNSPECIFIED ? undefined : CHOICES[supports];
+
+export const supportKey = (supports: Supports): SupportKey => supportChoice(supports)?.key ?? "off";
+
+export function supportsOf(key: string): Supports {
+  const found = Object.entries(CHOICES).find(([, choice]) => choice.key === key);
+  return found ? Number(found[0]) : Supports.OFF;
+}
 
 type SupportKind = Pick<SupportWant, "automatic" | "style" | "faces" | "below">;
 
@@ -13,11 +41,11 @@ export function kindOf(
   { supports, supportsOnlyMarked, supportPaint }: BedItem,
   { settings }: Bed,
 ): SupportKind {
-  const style = supports || (settings?.supports ?? Supports.UNSPECIFIED);
-  const isOn = style === Supports.NORMAL || style === Supports.TREE;
+  const key = supportKey(supports || (settings?.supports ?? Supports.UNSPECIFIED));
   return {
-    automatic: isOn && !(supportsOnlyMarked && supportPaint),
-    style: style === Supports.TREE ? "tree" : "normal",
+    automatic: key !== "off" && !(supportsOnlyMarked && supportPaint),
+    // Where only some are painted.
+    style: key === "off" ? "normal" : key,
     faces: (supportPaint?.faces.length ?? 0) > 0,
     below: supportPaint?.belowMm ?? 0,
   };

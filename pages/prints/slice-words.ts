@@ -1,19 +1,13 @@
-import { type SliceSettings, Supports } from "../../protocol";
+import type { SliceSettings } from "../../protocol";
+import { supportChoice } from "../../rules/support-kinds";
 import { brimWords } from "../data/brim";
 
 const PRESET = "As the preset says";
 
-const SUPPORTS: Record<Supports, string> = {
-  [Supports.UNSPECIFIED]: PRESET,
-  [Supports.OFF]: "None",
-  [Supports.NORMAL]: "Normal",
-  [Supports.TREE]: "Tree",
-};
-
 /** What a slice was made with, in words. */
 export const sliceWords = {
   plateType: ({ plateType }: SliceSettings) => plateType || "The printer’s own",
-  supports: ({ supports }: SliceSettings) => SUPPORTS[supports] ?? PRESET,
+  supports: ({ supports }: SliceSettings) => supportChoice(supports)?.label ?? PRESET,
   infill: ({ infillPercent }: SliceSettings) => (infillPercent ? `${infillPercent}%` : PRESET),
   walls: ({ walls }: SliceSettings) => (walls ? String(walls) : PRESET),
   brim: ({ brim, brimFromMm }: SliceSettings) =>

@@ -3,8 +3,9 @@ import { expect, test } from "vitest";
 import { read } from "../../../geometry/part-mesh";
 import { block, stlOf } from "../../../geometry/test-stl";
 import { BedItemSchema, BedSchema, FindingCellsSchema, Supports } from "../../../protocol";
+import type { SupportKey } from "../../../rules/support-kinds";
 import { patched } from "../../editor/edits/part-edits";
-import { holdUp, type Way } from "./holding";
+import { holdUp } from "./holding";
 import { trianglesUnder } from "./triangles-under";
 
 type Part = MessageInitShape<typeof BedItemSchema>;
@@ -32,7 +33,7 @@ test("the triangles over an overhang are found on the part as it was turned and 
 
 const off = create(BedSchema, { settings: { supports: Supports.OFF } });
 const normal = create(BedSchema, { settings: { supports: Supports.NORMAL } });
-const hold = (item: Part, way: Way, bed = off) =>
+const hold = (item: Part, way: SupportKey, bed = off) =>
   patched(part(item), holdUp(part(item), bed, [5, 3], way));
 
 test("an overhang is held up there alone, unless the part has supports wherever it needs them", () => {
@@ -54,12 +55,12 @@ test("an overhang let go loses its paint and nothing else", () => {
     supports: Supports.TREE,
     supportPaint: { triangles: [3], blocked: [9], belowMm: 4 },
   };
-  expect(hold(before, "none")).toMatchObject({
+  expect(hold(before, "off")).toMatchObject({
     supports: Supports.TREE,
     supportPaint: { triangles: [], blocked: [9], belowMm: 4 },
   });
   // With the last of it go the supports that it was for.
-  const { supportPaint, ...rest } = hold(hold({}, "normal"), "none");
+  const { supportPaint, ...rest } = hold(hold({}, "normal"), "off");
   expect(supportPaint).toBeUndefined();
   expect(rest).toMatchObject({ supports: Supports.OFF, supportsOnlyMarked: false });
 });

@@ -1,18 +1,18 @@
-import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
-import { kindOf } from "../../../rules/support-kinds";
+import type { Bed, BedItem, FindingCells } from "../../../protocol";
+import {
+  kindOf,
+  type SupportKey,
+  supportChoices,
+  supportKey,
+  supportsOf,
+} from "../../../rules/support-kinds";
 import type { Edits } from "../../editor/edits/edits";
 import { type PartPatch, paintOn } from "../../editor/edits/part-edits";
 import { partOf } from "../../view3d/part-cache";
 import { trianglesUnder } from "./triangles-under";
 
-/** How an overhang is held up. */
-export type Way = "none" | "normal" | "tree";
-
-export const ways: { value: Way; label: string }[] = [
-  { value: "none", label: "None" },
-  { value: "normal", label: "Normal" },
-  { value: "tree", label: "Tree" },
-];
+/** How an overhang can be held up. */
+export const ways = supportChoices.map(({ key, label }) => ({ value: key, label }));
 
 const MOVED = "The part has moved since it was sliced: wait until it is sliced again";
 
@@ -25,12 +25,12 @@ export async function hold(
   bed: Bed,
   item: BedItem,
   overhangs: readonly FindingCells[],
-  way: Way,
+  way: SupportKey,
 ): Promise<number[][]> {
   const mesh = await partOf(item.previewSha256);
   const under = overhangs.map((overhang) => trianglesUnder(mesh, item, overhang));
   const triangles = under.flat();
-  if (triangles.length === 0 && way !== "none") throw new Error(MOVED);
+  if (triangles.length === 0 && way !== "off") throw new Error(MOVED);
   await edits.change([item.id], (now) => {
     if (now.previewSha256 !== item.previewSha256) throw new Error(MOVED);
     return holdUp(now, bed, triangles, way);
@@ -39,18 +39,24 @@ export async function hold(
 }
 
 /** How the part holds up an overhang now. */
-export function wayOf(item: BedItem | undefined, triangles: readonly number[] = []): Way {
+export function wayOf(item: BedItem | undefined, triangles: readonly number[] = []): SupportKey {
   const painted = new Set(item?.supportPaint?.triangles);
-  if (!triangles.some((triangle) => painted.has(triangle))) return "none";
-  return item?.supports === Supports.TREE ? "tree" : "normal";
+  if (!triangles.some((triangle) => painted.has(triangle))) return "off";
+  const key = supportKey(item?.supports ?? 0);
+  return key === "off" ? "normal" : key;
 }
 
 /** What holding up these triangles changes of a part. */
-export function holdUp(item: BedItem, bed: Bed, triangles: readonly number[], way: Way): PartPatch {
+export function holdUp(
+  item: BedItem,
+  bed: Bed,
+  triangles: readonly number[],
+  way: SupportKey,
+): PartPatch {
   const added = new Set(item.supportPaint?.triangles);
   const removed = new Set(item.supportPaint?.blocked);
   for (const triangle of triangles) {
-    if (way === "none") {
+    if (way === "off") {
       added.delete(triangle);
     } else {
       added.add(triangle);
@@ -58,8 +64,8 @@ export function holdUp(item: BedItem, bed: Bed, triangles: readonly number[], wa
     }
   }
   const paint = paintOn(item, { added: ascending(added), removed: ascending(removed) });
-  if (way === "none") return paint;
-  const supports = way === "tree" ? Supports.TREE : Supports.NORMAL;
+  if (way === "off") return paint;
+  const supports = supportsOf(way);
   // A part that had none gets supports there alone.
   const onlyThere = supports !== item.supports && !kindOf(item, bed).automatic;
   return { ...paint, supports, ...(onlyThere && { supportsOnlyMarked: true }) };

@@ -1,32 +1,19 @@
-import { type SupportPaint, Supports } from "../../../protocol";
+import type { SupportPaint } from "../../../protocol";
+import { supportChoices } from "../../../rules/support-kinds";
 import { plural } from "../../data/formats";
 
-type SupportKey = "off" | "normal" | "tree";
-
-export function supportKey(supports: Supports): SupportKey {
-  if (supports === Supports.TREE) return "tree";
-  return supports === Supports.NORMAL ? "normal" : "off";
-}
-
-export function supportsOf(key: string): Supports {
-  if (key === "tree") return Supports.TREE;
-  return key === "normal" ? Supports.NORMAL : Supports.OFF;
-}
+const choices = supportChoices.map(({ key, label, icon }) => ({ value: key, label, icon }));
 
 /** A bed's choices. */
-export const supportOptions = [
-  { value: "off", label: "No supports", icon: "supports.none" },
-  { value: "normal", label: "Normal", icon: "supports" },
-  { value: "tree", label: "Tree", icon: "supports.tree" },
-] as const;
+export const supportOptions = choices.map((choice) =>
+  choice.value === "off" ? { ...choice, label: "No supports" } : choice,
+);
 
 /** The choices of a part on its bed. */
 export const partSupportOptions = [
-  { value: "bed", label: "As the bed", icon: "supports.bed" },
-  { value: "off", label: "None", icon: "supports.none" },
-  { value: "normal", label: "Normal", icon: "supports" },
-  { value: "tree", label: "Tree", icon: "supports.tree" },
-] as const;
+  { value: "bed", label: "As the bed", icon: "supports.bed" } as const,
+  ...choices,
+];
 
 /** Where supports were painted on a part. */
 export function paintWords({ belowMm, triangles, faces, blocked }: SupportPaint): string {

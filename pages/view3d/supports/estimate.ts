@@ -2,6 +2,7 @@ import {
   heldTriangles,
   type SupportEstimate,
   type SupportRequest,
+  type SupportStyle,
 } from "../../../geometry/held-triangles";
 import { heightOf, type Turn, uprightOf } from "../../../geometry/overhangs";
 import { branches } from "./branches";
@@ -12,6 +13,8 @@ export const NONE: SupportEstimate = { body: new Float32Array(), lines: new Floa
 
 /** Faces that point up by less are walls; turned ones are never quite upright. */
 const WALL = 1e-4;
+
+const BUILT: Record<SupportStyle, typeof branches> = { normal: columns, tree: branches };
 
 /** Roughly the supports that the slicer would make, quickly enough to follow a brush. */
 export function estimateSupports(request: SupportRequest): SupportEstimate {
@@ -40,7 +43,7 @@ export function estimateSupports(request: SupportRequest): SupportEstimate {
         return inside || height - floor <= ROOM ? [] : [floor, height];
       }),
   );
-  return want.style === "tree" ? branches(grid, spans, floorBelow) : columns(grid, spans);
+  return BUILT[want.style](grid, spans, floorBelow);
 }
 
 /** Points, three numbers each, after a turn. */

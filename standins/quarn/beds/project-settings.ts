@@ -5,6 +5,7 @@ import {
   Supports,
   VolumeKind,
 } from "../../../protocol";
+import { supportChoices, supportsOf } from "../../../rules/support-kinds";
 import type { Project, ProjectObject } from "../mesh/three-mf";
 import type { Settings } from "../mesh/three-mf-settings";
 import { MODELS, PLATE_TYPES, PROCESSES } from "../slicer/catalog";
@@ -74,7 +75,9 @@ export class Account {
 function supportsIn(settings: Settings): Supports | undefined {
   if (settings.enable_support === undefined) return undefined;
   if (settings.enable_support !== "1") return Supports.OFF;
-  return settings.support_type?.startsWith("tree") ? Supports.TREE : Supports.NORMAL;
+  // Such as "tree(auto)".
+  const style = supportChoices.find(({ key }) => settings.support_type?.startsWith(key));
+  return supportsOf(style?.key ?? "normal");
 }
 
 const listOf = (value: string | string[] | undefined) => [value ?? []].flat();

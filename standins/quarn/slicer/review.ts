@@ -61,7 +61,6 @@ export function review(
     const height = Math.round(place.minZ);
     byHeight.set(height, [...(byHeight.get(height) ?? []), place]);
   }
-  const tree = kind.style === "tree";
   return {
     findings: [...byHeight.values()].map((places) => ({
       objectId: item.id,
@@ -72,8 +71,8 @@ export function review(
       cellMm: open.grid.side,
       cells: cellsOf(places, (cell) => cellMiddle(open.grid, cell)),
     })),
-    lines: supportLines(under.grid, under.places, tree),
-    supportVolume: supportVolume(under.grid, under.places, tree),
+    lines: supportLines(under.grid, under.places, kind.style),
+    supportVolume: supportVolume(under.grid, under.places, kind.style),
   };
 }
 

@@ -1,3 +1,4 @@
+import type { SupportStyle } from "../../../geometry/held-triangles";
 import { cellMiddle, type Grid, type Hanging, type Place } from "../mesh/overhangs";
 
 /** The slicer leaves this much air between a support and what it holds. */
@@ -13,15 +14,28 @@ const LEAN = Math.tan((40 * Math.PI) / 180);
 /** Lines of x, y and z, as the nozzle would lay them. */
 export type Toolpath = number[];
 
-export function supportLines(grid: Grid, places: readonly Place[], tree: boolean): Toolpath[] {
+/** How each is laid, and how much of the room under a part it fills. */
+const STYLES: Record<
+  SupportStyle,
+  { lay(grid: Grid, places: readonly Hanging[][]): Toolpath[]; fills: number }
+> = {
+  normal: { lay: (grid, places) => columns(grid, places.flat()), fills: 0.14 },
+  tree: { lay: branches, fills: 0.06 },
+};
+
+export function supportLines(
+  grid: Grid,
+  places: readonly Place[],
+  style: SupportStyle,
+): Toolpath[] {
   const roomy = places.map(({ spots }) => spots.filter(({ z, floor }) => z - floor > 2 * GAP));
-  return tree ? branches(grid, roomy) : columns(grid, roomy.flat());
+  return STYLES[style].lay(grid, roomy);
 }
 
 /** How much plastic the supports take, in mm³. */
-export function supportVolume(grid: Grid, places: readonly Place[], tree: boolean): number {
+export function supportVolume(grid: Grid, places: readonly Place[], style: SupportStyle): number {
   const room = places.flatMap((place) => place.spots).reduce((sum, it) => sum + it.z - it.floor, 0);
-  return room * grid.side ** 2 * (tree ? 0.06 : 0.14);
+  return room * grid.side ** 2 * STYLES[style].fills;
 }
 
 /** Every so many millimetres a layer, so that the whole stays within what can be drawn. */
