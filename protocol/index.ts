@@ -20,3 +20,6 @@ export * from "./gen/quarn/v1/tags_pb";
 export * from "./gen/quarn/v1/tasks_pb";
 export * from "./gen/quarn/v1/watch_pb";
 export { lazily } from "./lazily";
+
+/** The values of an enum that say something. A table for all of them does not compile without a new one. */
+export type Known<E extends number> = Exclude<E, 0>;

@@ -1,4 +1,4 @@
-import { FileKind } from "../../protocol";
+import { FileKind, type Known } from "../../protocol";
 
 const LONGEST_NAME = 48;
 
@@ -11,7 +11,7 @@ const kinds: Partial<Record<FileKind, string>> = {
   [FileKind.AMF]: "AMF",
   [FileKind.GLTF]: "glTF",
   [FileKind.FBX]: "FBX",
-};
+} satisfies Record<Known<FileKind>, string>;
 
 export function kindName(kind: FileKind): string {
   return kinds[kind] ?? "File";

@@ -1,4 +1,4 @@
-import { BedState, type Job, JobState, Verdict } from "../../protocol";
+import { BedState, type Job, JobState, type Known, Verdict } from "../../protocol";
 
 /** How a state is shown on a badge. */
 export interface Look {
@@ -17,7 +17,7 @@ const jobLooks: Partial<Record<JobState, Look>> = {
   [JobState.SUCCEEDED]: { label: "Printed", tone: "green" },
   [JobState.FAILED]: { label: "Failed", tone: "red" },
   [JobState.CANCELED]: { label: "Stopped", tone: "gray" },
-};
+} satisfies Record<Known<JobState>, Look>;
 
 export function jobLook(state: JobState): Look {
   return jobLooks[state] ?? UNKNOWN;
@@ -36,7 +36,7 @@ const bedLooks: Partial<Record<BedState, Look>> = {
   [BedState.PRINTING]: { label: "Printing", tone: "blue" },
   [BedState.PRINTED]: { label: "Printed", tone: "green" },
   [BedState.FAILED]: { label: "Failed", tone: "red" },
-};
+} satisfies Record<Known<BedState>, Look>;
 
 export function bedLook(state: BedState): Look {
   return bedLooks[state] ?? UNKNOWN;
@@ -46,7 +46,7 @@ const verdictLooks: Partial<Record<Verdict, Look>> = {
   [Verdict.OK]: { label: "Looks fine", tone: "green" },
   [Verdict.FAILING]: { label: "Looks like it is failing", tone: "red" },
   [Verdict.UNSURE]: { label: "Could not tell", tone: "gray" },
-};
+} satisfies Record<Known<Verdict>, Look>;
 
 export function verdictLook(verdict: Verdict): Look {
   return verdictLooks[verdict] ?? { label: "Not looked at", tone: "gray" };

@@ -1,4 +1,4 @@
-import { type ItemVolume, VolumeKind } from "../../../protocol";
+import { type ItemVolume, type Known, VolumeKind } from "../../../protocol";
 
 /** How an extra shape of a part is told and drawn. */
 interface VolumeLook {
@@ -34,7 +34,7 @@ const looks: Partial<Record<VolumeKind, VolumeLook>> = {
     color: "#8E8E93",
     does: "The part is cut away where it stands.",
   },
-};
+} satisfies Record<Known<VolumeKind>, VolumeLook>;
 
 const SHAPE: VolumeLook = { word: "Shape", tone: "gray", color: "#8E8E93", does: "" };
 

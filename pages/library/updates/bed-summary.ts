@@ -1,4 +1,4 @@
-import { BedState, type PartBed } from "../../../protocol";
+import { BedState, type Known, type PartBed } from "../../../protocol";
 import { ago, plural } from "../../data/formats";
 import { bedLook, type Look } from "../../data/state-badges";
 
@@ -14,7 +14,7 @@ const STATES: Partial<Record<BedState, string>> = {
   [BedState.PRINTING]: "Printing",
   [BedState.PRINTED]: "Printed",
   [BedState.FAILED]: "Failed",
-};
+} satisfies Record<Known<BedState>, string>;
 
 /** `newest` is the number of the part's newest revision; 0 when it is not known. */
 export function bedSummary(bed: PartBed, now: number, newest: number): BedSummary {

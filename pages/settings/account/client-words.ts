@@ -1,4 +1,4 @@
-import { type Client, ClientKind, ClientUpdateState } from "../../../protocol";
+import { type Client, ClientKind, ClientUpdateState, type Known } from "../../../protocol";
 import type { Look } from "../../data/state-badges";
 
 /** A computer that has said nothing for this long is off, in milliseconds. */
@@ -11,7 +11,7 @@ const UPDATES: Partial<Record<ClientUpdateState, Look>> = {
   [ClientUpdateState.INSTALLING]: { label: "Installing", tone: "blue" },
   [ClientUpdateState.SUCCEEDED]: { label: "Updated", tone: "green" },
   [ClientUpdateState.FAILED]: { label: "Update failed", tone: "red" },
-};
+} satisfies Record<Known<ClientUpdateState>, Look>;
 
 /** How a computer's update stands; nothing while there is none. */
 export function updateLook({ update }: Client): Look | undefined {

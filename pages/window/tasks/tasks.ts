@@ -1,4 +1,10 @@
-import { type ListTasksResponse, type Task, TaskKind, TaskState } from "../../../protocol";
+import {
+  type Known,
+  type ListTasksResponse,
+  type Task,
+  TaskKind,
+  TaskState,
+} from "../../../protocol";
 import { plural } from "../../data/formats";
 
 export interface Summary {
@@ -54,7 +60,7 @@ const WORDS: Partial<Record<TaskKind, { verb: string; did: string }>> = {
   [TaskKind.IMPORT_PROJECT]: { verb: "Importing", did: "import" },
   [TaskKind.EXPORT_ONSHAPE]: { verb: "Exporting from Onshape", did: "export" },
   [TaskKind.PREVIEW_FILE]: { verb: "Opening", did: "open" },
-};
+} satisfies Record<Known<TaskKind>, { verb: string; did: string }>;
 
 export function verb(kind: TaskKind): string {
   return WORDS[kind]?.verb ?? "Working";

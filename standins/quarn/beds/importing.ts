@@ -3,6 +3,7 @@ import {
   BedSchema,
   FileKind,
   type FileRef,
+  type Known,
   type SliceSettingsSchema,
   TaskKind,
   VolumeKind,
@@ -25,7 +26,7 @@ const VOLUME_WORDS: Partial<Record<VolumeKind, string>> = {
   [VolumeKind.MODIFIER]: "modifiers",
   [VolumeKind.SUPPORT_BLOCKER]: "support blockers",
   [VolumeKind.SUPPORT_ENFORCER]: "support enforcers",
-};
+} satisfies Record<Known<VolumeKind>, string>;
 
 /** Each plate of the project becomes a bed; several come into a new folder named after the file. */
 export function importProject(
