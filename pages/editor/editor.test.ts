@@ -261,9 +261,12 @@ test("a bed is renamed whichever plate is open, and a plate's edits reach the pl
 
 test("plates are queued and copied as they are saved, or not at all", async () => {
   const queue = new FakeQueue();
-  const { server, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
+  const { server, document, editor } = await open(plates("A:a0 B: C:c0"), { more: queue.routes });
   server.before = () => wait(100);
   await move(editor, "a", 5);
+  queue.answers = async (call) => {
+    if (call === "enqueue") server.beds = server.beds.map((bed) => ({ ...bed, queued: 1 }));
+  };
   const queued = editor.queueView.queue(["A", "B", "C"], true);
   const copied = editor.edits.copy("A");
   await pass(50);
@@ -273,6 +276,8 @@ test("plates are queued and copied as they are saved, or not at all", async () =
   const copy = await copied;
   expect(copy && written([copy])).toBe("copy of A:a5");
   expect(queue.asked).toEqual(["ready A,C"]);
+  // Nobody who sees that it is done can take it for a bed that waits for that.
+  expect(document.plate("A")?.queued).toBe(1);
   server.refuses = () => "No";
   await move(editor, "a", 6);
   const refused = expect(editor.queueView.queue(["A"], true)).rejects.toThrow("No");

@@ -7,8 +7,8 @@ export const front = { tab: "" };
 /** The page that the person looks at, whatever it is asked to show. */
 export const pageShown = () => `${front.tab}:${router.place.join("/")}`;
 
-/** The same, and which time it is looked at: it is built anew for who comes back to it. */
-const visit = () => `${pageShown()} ${router.visits}`;
+/** The same, with what it shows, and which time it is looked at: it is built anew for who comes back to it. */
+const visit = () => `${front.tab}:${router.parts.join("/")} ${router.visits}`;
 
 /**
  * Does what may take long. Should it fail once the person has left the page, that is said where they
