@@ -4,7 +4,7 @@ import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
 import { showOnshape } from "../data/onshape-links";
 import { router } from "../data/router.svelte";
-import { editorFor } from "../editor/editors";
+import { editorFor, ontoBed } from "../editor/editors";
 import { Command } from "../kit/command.svelte";
 import { refusedHere } from "../kit/floating/refused-here";
 import { same } from "../server/compare";
@@ -42,8 +42,7 @@ export class NewBed {
     const { id } = await this.#emptyIn(standing(query.get("folder")));
     const entry = query.get("entry");
     if (entry)
-      editorFor(id)
-        .incoming.onto(id)
+      ontoBed(id)
         .addEntries([{ id: entry, name: "the part" }])
         .catch(refusedHere);
     return id;

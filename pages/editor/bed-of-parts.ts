@@ -6,7 +6,7 @@ import type { EntryAsked } from "../incoming/parts-target";
 import { leadOn } from "../kit/lead-on";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
-import { editorFor } from "./editors";
+import { editorFor, ontoBed } from "./editors";
 
 /** The parts on their way onto a new bed, by their ids. */
 export const ontoNewBed = new UnderWay();
@@ -17,7 +17,7 @@ export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
   if (ontoNewBed.has(...ids)) return;
   const { path } = router;
   const route = await ontoNewBed.run(ids, () =>
-    newBedWith((bedId) => editorFor(bedId).incoming.onto(bedId).addEntries(parts)),
+    newBedWith((bedId) => ontoBed(bedId).addEntries(parts)),
   );
   const words = `On a new bed: ${lotName(parts)}`;
   leadOn(router.path === path, words, () => router.go(route));

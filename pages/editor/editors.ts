@@ -27,6 +27,9 @@ export function editorFor(id: string, view: readonly string[] = []): Editor {
   });
 }
 
+/** Where new parts for this very bed go, whichever plate is open beside it. */
+export const ontoBed = (id: string) => editorFor(id).incoming.onto(id);
+
 /** Keeps an editor while a page shows it, however many beds are changed from elsewhere. */
 export function keepShown(editor: Editor): () => void {
   shown.add(editor);

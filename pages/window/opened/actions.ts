@@ -19,8 +19,7 @@ export async function addToBed(looks: Look[], bedId: string): Promise<string> {
 }
 
 async function put(looks: Look[], bedId: string): Promise<void> {
-  const { editorFor } = await import("../../editor/editors");
-  const { incoming, document } = editorFor(bedId);
+  const { editorFor, ontoBed } = await import("../../editor/editors");
   const parts = looks.flatMap(({ file: { file } }) =>
     file
       ? {
@@ -31,8 +30,8 @@ async function put(looks: Look[], bedId: string): Promise<void> {
   );
   const [only, ...others] = parts;
   const name = only && others.length === 0 ? only.name : `${parts.length} files`;
-  await incoming.onto(bedId).add(parts, name);
-  await document.savedInTheEnd();
+  await ontoBed(bedId).add(parts, name);
+  await editorFor(bedId).document.savedInTheEnd();
 }
 
 export async function importAsBeds({ file: { file } }: Look): Promise<string> {
