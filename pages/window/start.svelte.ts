@@ -3,6 +3,7 @@ import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { catchLostFocus } from "../kit/lost-focus";
 import { onePressEach } from "../kit/one-press";
+import { pressOnlySeen } from "../kit/seen-press";
 import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
 import { ready } from "../server/offline-copies";
@@ -20,6 +21,7 @@ export async function start(
 ): Promise<void> {
   const drawn = beginDrawing();
   onePressEach();
+  pressOnlySeen();
   catchLostFocus();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);

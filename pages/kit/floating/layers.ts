@@ -166,7 +166,7 @@ function keepTab(event: KeyboardEvent): void {
 // Heard from the start, so before any page's own listeners on the window; a focused field, which is
 // further in, hears its keys first.
 if (typeof window !== "undefined") {
-  addEventListener("pointerdown", pressed, { capture: true });
+  document.addEventListener("pointerdown", pressed, { capture: true });
   // On the document: a tooltip listens on the window, and goes without taking the key.
   document.addEventListener("keydown", refusalFirst, { capture: true });
   document.addEventListener("keydown", keyedBehind, { capture: true });
