@@ -43,45 +43,22 @@ test("a double click does one thing, whatever comes under the pointer meanwhile"
   await window.getByRole("dialog").getByRole("button", { name: "Close" }).click();
 });
 
-test("questions hold still while the pointer is on them", async () => {
+test("a double click answers one question, and a refused answer is said where it comes back", async () => {
   await ask("one", "Is the first one fine?");
   await ask("two", "Is the second one fine?");
   await app.go("/notifications");
   await card("Is the second one fine?").waitFor();
   await doubleClick(card("Is the second one fine?").getByRole("button", { name: "Handled" }));
   await card("Is the second one fine?").waitFor({ state: "detached" });
-  await card("Is the first one fine?").waitFor();
 
   const first = card("Is the first one fine?");
-  await first.hover();
-  const before = await first.boundingBox();
-  await ask("three", "Is the third one fine?");
-  await card("Is the third one fine?").waitFor();
-  expect(await first.boundingBox()).toEqual(before);
-
-  // An answer that is refused is said there, as its question comes back below those that are held.
-  const { window } = app;
   await app.refuse("NotificationService.AnswerNotification", "Alder is away", "held");
-  await card("Is the third one fine?").getByRole("button", { name: "Handled" }).click();
-  await card("Is the third one fine?").waitFor({ state: "detached" });
-  await window.mouse.move(10, 10);
-  await first.hover();
+  await first.getByRole("button", { name: "Handled" }).click();
+  await first.waitFor({ state: "detached" });
   await app.release();
-  await window.getByText("Your answer was not taken: Alder is away").waitFor();
-
-  // One that is answered elsewhere stays, as tall as it was, and says so.
-  await window.mouse.move(10, 10);
-  await expect.poll(async () => (await first.boundingBox())?.y).toBeGreaterThan(before?.y ?? 0);
-  await first.hover();
-  const place = await first.boundingBox();
-  await window.evaluate(() => {
-    const headers = { "Content-Type": "application/json" };
-    const body = JSON.stringify({ id: "three", choice: "handled", device: "Phone" });
-    const address = "api://quarn/quarn.v1.NotificationService/AnswerNotification";
-    return fetch(address, { method: "POST", headers, body });
-  });
-  await card("Is the third one fine?").getByText("Phone").waitFor();
-  expect(await first.boundingBox()).toEqual(place);
+  await first.getByText("Alder is away").waitFor();
+  await first.getByRole("button", { name: "Handled" }).click();
+  await first.waitFor({ state: "detached" });
 });
 
 test("a dragged print stays under the pointer though all that were ready leave the queue", async () => {

@@ -1,4 +1,3 @@
-import { HeldStill } from "../held-still.svelte";
 import { type Choice, sections, stepped } from "./search-choices";
 
 /** What a search list shows and which of its rows is lit, while it is open. */
@@ -6,16 +5,16 @@ export class SearchList {
   query = $state("");
   /** The value of the row that Enter chooses. */
   lit = $state<string>();
-  /** Others may change what there is to choose. */
-  readonly still = new HeldStill();
   readonly #read: () => { options: readonly Choice[]; value: string | undefined };
 
-  readonly #options = $derived.by(() => this.still.last(this.#read().options));
   readonly chosen = $derived.by(() => {
-    const { value } = this.#read();
-    return this.#options.find((option) => option.value === value);
+    const { options, value } = this.#read();
+    return options.find((option) => option.value === value);
   });
-  readonly sections = $derived.by(() => sections(this.query, this.#options, this.#read().value));
+  readonly sections = $derived.by(() => {
+    const { options, value } = this.#read();
+    return sections(this.query, options, value);
+  });
   readonly rows = $derived(this.sections.flatMap((section) => section.rows));
   readonly litRow = $derived(this.rows.find((row) => row.choice.value === this.lit));
   readonly #choosable = $derived(

@@ -11,10 +11,7 @@ export function menuFor(browser: Browser, id: string | undefined): MenuLine[] {
   const [only, ...others] = items;
   const parts: MenuLine[][] = [
     only ? [{ label: "Open", onclick: () => browser.open(items) }] : [],
-    (page.menu?.(items) ?? []).map((line) => ({
-      ...line,
-      onclick: () => void listing.follow(line.onclick?.()),
-    })),
+    page.menu?.(items) ?? [],
     [
       ...(page.onrename && only && others.length === 0
         ? [{ label: "Rename", onclick: () => naming.begin(only) }]

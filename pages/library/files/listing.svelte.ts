@@ -1,7 +1,7 @@
 import { now } from "../../data/clock.svelte";
 import { plural } from "../../data/formats";
 import { period } from "../../kit/dates";
-import { CHANGED_HERE, HeldStill } from "../../kit/held-still.svelte";
+import { InHand } from "../../kit/in-hand.svelte";
 import { type Column, carried, fitting } from "./columns";
 import { changedOf, type FileItem, found, inFolder, path, tree } from "./items";
 import { layOut, measures } from "./layout";
@@ -49,12 +49,7 @@ export class Listing {
     this.flat && this.#shown.view === "tree" ? "list" : this.#shown.view,
   );
 
-  /** What the person asks for themselves shows as soon as it is there, wherever the pointer is. */
-  readonly still = $derived.by(() => {
-    const { folder, search, sort, view, open } = this.#shown;
-    void [folder, search, sort, view, open, !this.searching && this.#page.loading];
-    return new HeldStill(CHANGED_HERE);
-  });
+  readonly inHand = new InHand();
   readonly #newest: Drawn = $derived.by(() => {
     const { folder, search, sort } = this.#shown;
     if (!this.flat) {
@@ -66,7 +61,7 @@ export class Listing {
     return { groups: grouped(this.tree, items, sort, (ms) => period(ms, this.minute)), depths: [] };
   });
   readonly #held = $derived.by(() => {
-    const last = this.still.last(this.#newest);
+    const last = this.inHand.last(this.#newest);
     return last.groups.some(({ items }) => items.length > 0) ? last : this.#newest;
   });
   readonly groups: Group[] = $derived.by(() => {
@@ -111,13 +106,6 @@ export class Listing {
         ? [row, ...this.#rowsIn(item.id, depth + 1)]
         : [row];
     });
-  }
-
-  /** Shows what comes of something that the person has done, however long that takes. */
-  async follow(deed: unknown): Promise<void> {
-    await deed;
-    // Whoever has left the list by then sees nothing of it.
-    if (this.#shown.sight.element) this.still.showDeed();
   }
 
   /** How many folders of the tree an item is drawn inside. */

@@ -84,7 +84,6 @@ export class Moving {
 
   /** The list may have changed since it was seen that they can go there. */
   #move(ids: readonly string[], to: string): void {
-    if (canMove(this.#listing.tree, ids, to))
-      void this.#listing.follow(this.#page.onmove?.([...ids], to));
+    if (canMove(this.#listing.tree, ids, to)) void this.#page.onmove?.([...ids], to);
   }
 }

@@ -77,7 +77,7 @@ export class Naming {
 
   async #send(id: string, name: string): Promise<void> {
     this.#sent.set(id, name);
-    await this.#listing.follow(this.#page.onrename?.(id, name));
+    await this.#page.onrename?.(id, name);
     // Another one may have been given meanwhile.
     if (this.#sent.get(id) === name) this.#sent.delete(id);
   }
@@ -142,7 +142,6 @@ export class Naming {
     this.#asked = undefined;
     if (!isAwaited && name) void this.#send(item.id, name);
     if (!isAwaited) return;
-    this.#listing.still.showDeed();
     this.#shown.search = "";
     this.#shown.picks = one(item.id);
     this.begin(item);

@@ -2,12 +2,10 @@ import { isFocusFree } from "../../data/kept-focus";
 import { OPTION } from "../../kit/tab-stop";
 
 /**
- * For a place where a press leads from one list to the next. A double click goes one step, not on to
- * what the first click brought under the pointer. Where keys lead on, the list that had the keyboard
- * is gone: the next one gets it as soon as it is there, unless the person has gone elsewhere.
+ * For a place where a press leads from one list to the next. Where keys lead on, the list that had the
+ * keyboard is gone: the next one gets it as soon as it is there, unless the person has gone elsewhere.
  */
 export function stepByStep(place: HTMLElement): () => void {
-  let pressed: EventTarget | null = null;
   const goOn = () => {
     const isLost = isFocusFree();
     const row = isLost && place.querySelector<HTMLElement>(OPTION);
@@ -15,14 +13,8 @@ export function stepByStep(place: HTMLElement): () => void {
     if (row || !isLost) next.disconnect();
   };
   const next = new MutationObserver(goOn);
-  const press = (event: MouseEvent) => {
-    const { detail, target } = event;
+  const press = ({ detail }: MouseEvent) => {
     next.disconnect();
-    if (detail > 1 && pressed instanceof Node && !pressed.isConnected) {
-      event.stopPropagation();
-      return;
-    }
-    pressed = target;
     // A click that no pointer made was a key's.
     if (detail === 0) next.observe(place, { subtree: true, childList: true });
   };

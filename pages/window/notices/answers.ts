@@ -6,7 +6,7 @@ import { notifications } from "./notifications.svelte";
 
 export const cardId = (id: string) => `notice-${id}`;
 
-/** While the pointer holds the others in their places, it comes back below them. */
+/** Where the list was scrolled on meanwhile. */
 function isOutOfSight(id: string): boolean {
   const why = document.getElementById(cardId(id))?.querySelector("[role=alert]");
   if (!why) return false;
