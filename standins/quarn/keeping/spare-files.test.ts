@@ -180,17 +180,20 @@ test("where a copy of the data keeps its files too, none of them go", async () =
   expect([old.files(), copy.files()]).toEqual([files, files]);
 });
 
-test("who leaves a folder for another takes no files from a copy of the data made meanwhile", async () => {
-  const first = await open();
-  await first.bring(20);
-  await first.move(testFolder());
-  const folder = testFolder();
-  cpSync(first.folder, folder, { recursive: true });
-  const copy = await open(folder);
-  await copy.bring(10);
-  const files = copy.files();
-  await first.move("");
-  expect(copy.files()).toEqual(files);
+test("who leaves a folder for another takes no files from a copy of the data made meanwhile, nor that from it", async () => {
+  for (const isCopy of [false, true]) {
+    const first = await open();
+    await first.bring(20);
+    await first.move(testFolder());
+    const folder = testFolder();
+    cpSync(first.folder, folder, { recursive: true });
+    const copy = await open(folder);
+    await copy.bring(10);
+    const files = copy.files();
+    const [leaving, staying] = isCopy ? [copy, first] : [first, copy];
+    await leaving.move("");
+    expect(staying.files()).toEqual(files);
+  }
 });
 
 test("what nobody needs goes from a chosen folder, also once earlier records are put back", async () => {

@@ -5,11 +5,13 @@ import {
   realpathSync,
   rmdirSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
 import { ARRIVING, pathIn, SHA256 } from "../blobs";
+import type { Quarn } from "../quarn";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
 
@@ -49,17 +51,30 @@ export function isWithin(folder: string, place: string): boolean {
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
 }
 
-/** Says beside files whose they are: which quarn's, and in what place that has them. */
+/**
+ * Says beside files whose they are: which quarn's, in what place that has them, and by which folder of
+ * data, as a copy of that is the same quarn.
+ */
 const OWNER = "owner.json";
 
 /** Left there by the program that used them last. */
 export const markIn = (place: string) => join(place, "mark");
 
-export function claim(place: string, id: string): void {
-  writeFileSync(join(place, OWNER), JSON.stringify({ id, place }), { mode: 0o600, flush: true });
+export function claim(place: string, { folder, identity: { id } }: Quarn): void {
+  const owner = JSON.stringify({ by: numberOf(folder), ...ownerOf(place), id, place });
+  writeFileSync(join(place, OWNER), owner, { mode: 0o600, flush: true });
 }
 
-export function ownerOf(place: string): { id?: unknown; place?: unknown } {
+/** Copied, a folder has another one. */
+const numberOf = (folder: string) => String(statSync(folder, { bigint: true }).ino);
+
+/** Whether the files in a place came there by another folder of data, which may still need them. */
+export function isOfCopy(place: string, { folder }: Quarn): boolean {
+  const { by = "" } = ownerOf(place);
+  return by !== "" && by !== numberOf(folder);
+}
+
+export function ownerOf(place: string): { id?: unknown; place?: unknown; by?: unknown } {
   try {
     return Object(JSON.parse(readFileSync(join(place, OWNER), "utf8")));
   } catch {

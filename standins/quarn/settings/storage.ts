@@ -11,6 +11,7 @@ import {
   claim,
   clearArriving,
   filesIn,
+  isOfCopy,
   isWithin,
   ownerOf,
   placeIn,
@@ -102,7 +103,7 @@ class Storage {
       try {
         this.#weigh(new Set(blobs.places.flatMap(filesIn)), to);
         makeFolder(to);
-        if (folder && ownerOf(to).id !== identity.id) claim(to, identity.id);
+        if (folder && ownerOf(to).id !== identity.id) claim(to, this.#quarn);
       } catch (error) {
         throw refusal(whyNot(unkept(error), folder || "quarn's own folder"));
       }
@@ -206,18 +207,18 @@ class Storage {
 
   /** Keeps the files there from now on, and takes them from where they were; false when that is to go on. */
   async #leaveOthers(to: string): Promise<boolean> {
-    const { blobs, identity, records, storage } = this.#quarn;
+    const { blobs, records, storage } = this.#quarn;
     // The same folder may have had another name before, as drives do.
     const { place: before } = ownerOf(to);
     const others = [...blobs.others, blobs.folder].filter((one) => one !== to && one !== before);
-    if (to !== blobs.own) claim(to, identity.id);
+    if (to !== blobs.own) claim(to, this.#quarn);
     storage.value = { folder: to === blobs.own ? "" : to, others: [...new Set(others)], to: "" };
     // What cannot be taken back waits until it is written down.
     if (await records.kept().catch(() => true)) return false;
     for (const place of this.#sources) {
       try {
         // Where a copy of this quarn's data needs them too, they stay.
-        if (!(await isShared(this.#quarn, place)))
+        if (!isOfCopy(place, this.#quarn) && !(await isShared(this.#quarn, place)))
           await removeCopies(place, to, () => this.#mayGoTo(to));
       } catch (error) {
         // Unplugged meanwhile, they go once it is back.
