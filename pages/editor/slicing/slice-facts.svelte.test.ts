@@ -5,21 +5,24 @@ import { BedSchema, ReviewGeometrySchema, SliceService } from "../../../protocol
 import { serve } from "../../server/fake-server";
 import { SliceFacts } from "./slice-facts.svelte";
 
-test("what is known of a slice goes with the last bed that has it", async () => {
+test("slices that nobody shows any more are forgotten, the oldest first", async () => {
   serve(({ service }) =>
     service(SliceService, { getSlice: ({ id }) => ({ slice: { id, finishedAt: 7n } }) }),
   );
   const facts = new SliceFacts();
-  const want = async (id: string, sliceId: string) => {
-    facts.want(create(BedSchema, { id, sliceId }));
+  const want = async (sliceId: string) => {
+    const end = facts.want(create(BedSchema, { sliceId }));
     await vi.waitFor(() => expect(facts.finished.get(sliceId)).toBe(7));
-    return [...facts.finished.keys()];
+    return end;
   };
-  await want("a", "1");
-  await want("copy of a", "1");
-  expect(await want("a", "2")).toEqual(["1", "2"]);
-  expect(await want("copy of a", "3")).toEqual(["2", "3"]);
-  expect([...facts.drawings.keys()]).toEqual(["2", "3"]);
+  await want("shown");
+  (await want("shown too"))();
+  await want("shown too");
+  for (let i = 0; i < 40; i++) (await want(`${i}`))();
+  const known = [...facts.finished.keys()];
+  expect(known).toHaveLength(16);
+  expect(known).toEqual(expect.arrayContaining(["shown", "shown too", "39"]));
+  expect([...facts.drawings.keys()]).toEqual(known);
 });
 
 test("the drawing of a slice is read again after the connection dropped", async () => {

@@ -140,12 +140,15 @@ export class PlatesInView {
     if (selection.look === look) void shown("open", look.at);
   }
 
-  #wantSlices(): void {
+  #wantSlices(): () => void {
     const { editor, supports } = this.#props;
-    if (!supports) return;
-    for (const plate of this.plates)
-      if (sliceCurrent(plate, editor.document.hasSaved(plate)))
-        untrack(() => sliceFacts.want(plate));
+    const sliced = (supports ? this.plates : []).filter((plate) =>
+      sliceCurrent(plate, editor.document.hasSaved(plate)),
+    );
+    const ends = sliced.map((plate) => sliceFacts.want(plate));
+    return () => {
+      for (const end of ends) end();
+    };
   }
 
   /** Reads the other plates' parts before one of them is opened. */
