@@ -149,13 +149,8 @@ export class Incoming {
   ): Promise<void> {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
     const what = `${did} ${plural(parts.length, "part")}`;
-    await timed(label, () =>
-      this.#document.act(
-        what,
-        run,
-        unlessGone(() => [plate]),
-      ),
-    );
+    const overtaken = (plates: Bed[]) => whyGone(plates, [plate]);
+    await timed(label, () => this.#document.act(what, run, overtaken));
     // The field that somebody types in may be of the parts chosen before.
     if (!typing() && choose(parts.map(({ id }) => id))) this.arrivals++;
   }
@@ -177,7 +172,7 @@ export class Incoming {
         result = await withNew(result, plate, parts, this.#withRoom);
       return result;
     };
-    const overtaken = unlessGone(() => copies?.map(({ plate }) => plate) ?? []);
+    const overtaken = (plates: Bed[]) => whyGone(plates, copies?.map(({ plate }) => plate) ?? []);
     return timed("copy", () => this.#document.act("", run, overtaken));
   }
 }
@@ -241,11 +236,11 @@ type PutOn = (plates: Bed[], plate: string, parts: BedItem[]) => Bed[] | Promise
 const withLoose: PutOn = (plates, plate, parts) =>
   plates.map((one) => (one.id === plate ? { ...one, items: [...one.items, ...parts] } : one));
 
-const PLATE_GONE = "The plate they were for is gone; the parts are in the Library";
+const PLATE_GONE = "The plate that the parts were for is gone: they are in the Library";
 
 /** New parts go nowhere else when others have deleted their plate. */
-const unlessGone = (on: () => string[]) => (plates: Bed[]) =>
-  on().every((id) => plates.some((plate) => plate.id === id)) ? "" : PLATE_GONE;
+const whyGone = (plates: Bed[], on: readonly string[]) =>
+  on.every((id) => plates.some((plate) => plate.id === id)) ? "" : PLATE_GONE;
 
 /** The plates with new parts put on one; those that are there already come only once. */
 async function withNew(
