@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
-import { readFile, rename, writeFile } from "node:fs/promises";
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Quarn } from "../quarn";
 import { markIn } from "../settings/file-folders";
@@ -23,8 +23,13 @@ async function leave(folder: string, mark: string): Promise<void> {
   const path = markIn(folder);
   // Another may leave its own at the same moment.
   const fresh = `${path}.${randomUUID()}`;
-  await writeFile(fresh, mark, { mode: 0o600, flush: true });
-  await rename(fresh, path);
+  try {
+    await writeFile(fresh, mark, { mode: 0o600, flush: true });
+    await rename(fresh, path);
+  } finally {
+    // One that found no room would stay.
+    await rm(fresh, { force: true });
+  }
 }
 
 /** Beside the records: a person may put back an earlier copy of those, which knows less. */

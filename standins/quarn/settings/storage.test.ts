@@ -163,6 +163,7 @@ test("files go nowhere where there is no room, and it is said once why", async (
   drive.areRecordsFull = true;
   await expect(move(drive.path)).rejects.toThrow("is full");
   drive.areRecordsFull = false;
+  expect((await report())?.move).toBeUndefined();
   drive.isFull = true;
   await expect(move(drive.path)).rejects.toThrow("not enough room");
   expect(quarn.storage.value.to).toBe("");

@@ -112,9 +112,12 @@ class Storage {
     const isLeft = before !== "" && before !== to && !blobs.driveAway(before);
     const others = isLeft ? [...new Set([...kept.others, before])] : kept.others;
     storage.value = { ...kept, others, to: to === blobs.folder ? "" : to };
-    if (storage.value.to !== before) this.#move = undefined;
-    this.#tell();
-    void this.#goOn();
+    const isNews = storage.value.to !== before;
+    this.#quarn.records.afterwards(() => {
+      if (isNews) this.#move = undefined;
+      this.#tell();
+      void this.#goOn();
+    });
   }
 
   locate(hash: string) {
