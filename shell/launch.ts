@@ -5,6 +5,7 @@ import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
 import { ONSHAPE } from "../bridge/onshape";
 import { startedBy } from "./app-image";
+import { networkDrive } from "./network-drives";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";
@@ -55,10 +56,11 @@ function pathOf(argument: string): string {
 }
 
 function isFile(path: string): boolean {
+  if (networkDrive(path)) return true;
   try {
     return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
   } catch {
-    // Its drive does not answer, or does not let us: whoever opens it is told so.
+    // It cannot be looked at. Whoever opens it is told why.
     return true;
   }
 }

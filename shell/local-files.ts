@@ -1,5 +1,4 @@
-import { createReadStream } from "node:fs";
-import { readdir, readFile, realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { app } from "electron";
@@ -8,8 +7,9 @@ import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../
 import { isStored, putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/network-errors";
-import { hashOf } from "./hash-file";
+import { networkDrive, stepsAt } from "./network-drives";
 import { quarnKey } from "./quarn-key";
+import { bytesOf, hashOf, piecesOf } from "./read-file";
 import { surroundings } from "./surroundings";
 import { usualFolder } from "./usual-folder";
 
@@ -17,14 +17,15 @@ const MIB = 1024 * 1024;
 /** The largest part that is handed to a page to be drawn. */
 const MAX_PART = 512 * MIB;
 
-/** In small pieces, of which fewer bytes pile up before they are cleared away. */
-const SENT_BY = { highWaterMark: 32 * 1024 };
-
 const isHidden = (name: string) => name.startsWith(".");
 const isShown = (name: string) => !isHidden(name);
 const isPart = (name: string) => !isHidden(name) && isPartFile(name);
 
 const details = (path: string) => stat(path).catch(() => undefined);
+
+/** Whoever opens a folder of the network is told whether it answers: all others need not wait for it. */
+const isFolder = async (path: string) =>
+  networkDrive(path) !== undefined || ((await details(path))?.isDirectory() ?? false);
 
 /** The folders where parts are likely to lie, then the drives. */
 export async function places(): Promise<Place[]> {
@@ -35,9 +36,7 @@ export async function places(): Promise<Place[]> {
     { name: "Home", path: app.getPath("home"), icon: "person" },
     ...(await drives()),
   ];
-  const found = await Promise.all(
-    all.map(async ({ path }) => (await details(path))?.isDirectory()),
-  );
+  const found = await Promise.all(all.map(({ path }) => isFolder(path)));
   return all.filter((_, index) => found[index]);
 }
 
@@ -54,7 +53,9 @@ async function drives(): Promise<Place[]> {
   );
   const paths = lists.flat();
   // The start-up disk has an entry of its own that leads back to the root.
-  const real = await Promise.all(paths.map((path) => realpath(path).catch(() => "/")));
+  const real = await Promise.all(
+    paths.map((path) => networkDrive(path) ?? realpath(path).catch(() => "/")),
+  );
   return paths
     .filter((_, index) => real[index] !== "/")
     .map((path) => ({ name: basename(path), path, icon: "externaldrive" }));
@@ -65,12 +66,22 @@ export async function listFolder(path: string): Promise<FolderListing> {
   const parent = dirname(path);
   const top = parent === path ? "" : parent;
   const listing = { path, real: path, parent: top, entries: [], error: "" };
+  const take = stepsAt(path);
   try {
-    const real = await realpath(path);
-    const files = await readdir(path, { withFileTypes: true });
+    const real = await take(() => realpath(path));
+    const files = await take(() => readdir(path, { withFileTypes: true }));
     // A folder may hold thousands of files that are no parts: of those nothing more is asked.
-    const names = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
-    const entries = await Promise.all(names.map(({ name }) => entryOf(path, name)));
+    const shown = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
+    const drive = networkDrive(path);
+    const entries = await Promise.all(
+      shown.map(({ name }) => {
+        const at = join(path, name);
+        // What lies on yet another drive is looked at once it is opened.
+        return networkDrive(at) === drive
+          ? take(() => entryOf(at))
+          : { name, path: at, folder: true, size: 0, modified: 0 };
+      }),
+    );
     return {
       ...listing,
       real,
@@ -81,8 +92,8 @@ export async function listFolder(path: string): Promise<FolderListing> {
   }
 }
 
-async function entryOf(folder: string, name: string): Promise<FolderEntry | undefined> {
-  const path = join(folder, name);
+async function entryOf(path: string): Promise<FolderEntry | undefined> {
+  const name = basename(path);
   const found = await details(path);
   const isFolder = found?.isDirectory() ?? false;
   if (!found || !(isFolder || (found.isFile() && isPart(name)))) return undefined;
@@ -103,8 +114,9 @@ function inOrder() {
 export async function partBytes(path: string): Promise<Bytes> {
   const name = basename(path);
   if (!isPart(name)) throw new Error(`${name} is not a part quarn takes`);
-  if ((await stat(path)).size > MAX_PART) throw new Error(`${name} is too big to draw`);
-  return readFile(path);
+  const { size } = await stepsAt(path)(() => stat(path));
+  if (size > MAX_PART) throw new Error(`${name} is too big to draw`);
+  return bytesOf(path, size);
 }
 
 export async function sendPart(path: string): Promise<UploadResult> {
@@ -128,14 +140,14 @@ const sent = new Map<string, string>();
 
 /** Sends a file under a name of its own; `at` is where the person has it. */
 export async function upload(path: string, name: string, at: string): Promise<UploadResult> {
-  const { size, mtimeMs } = await stat(path);
+  const { size, mtimeMs } = await stepsAt(path)(() => stat(path));
   // Asked anew after the hashing, during which this computer may have joined another quarn.
   const key = () => [quarnKey(config()), size, mtimeMs, path].join(" ");
   let sha256 = sent.get(key());
   if (!sha256 || !(await isStored(sha256))) {
     sha256 = await hashOf(path);
     const receiver = key();
-    await putBlob(sha256, name, () => createReadStream(path, SENT_BY));
+    await putBlob(sha256, name, () => piecesOf(path));
     sent.set(receiver, sha256);
   }
   return { name, sha256, size, path: at, device: config().device };
