@@ -27,7 +27,9 @@ export async function handOff(jobId: string): Promise<string> {
     const plain = name.replace(/[^A-Za-z0-9_ .-]/g, "").replace(SLICED, "");
     // Disks take names of up to 255 letters.
     const fileName = `${plain.slice(0, 120).trim() || "Print"}.gcode.3mf`;
-    const path = join(app.getPath("temp"), "quarn-bambu-connect", fileName);
+    // In a folder of its own: another print may come down to the same name, as one in Cyrillic does.
+    const folder = join(app.getPath("temp"), "quarn-bambu-connect", sha256.slice(0, 12));
+    const path = join(folder, fileName);
     await saveBody(answer, sha256, path);
     await shell.openExternal(importLink(path, name));
     track("print_handed_to_bambu_connect");
