@@ -86,7 +86,10 @@ test("a new computer joins another one's quarn by its invitation, worked by keyb
   await code.press("Enter");
   await home.window.getByRole("article", { name: "Cedar" }).waitFor();
   expect(await info()).toMatchObject({ hosting: false, server: address });
-  await shop.window.getByText(/ has joined\.$/).waitFor();
+  await shop.window
+    .getByRole("main")
+    .getByText(/ has joined\.$/)
+    .waitFor();
   expect(await shown.count()).toBe(0);
 });
 
