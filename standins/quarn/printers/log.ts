@@ -38,6 +38,21 @@ export function note(quarn: Quarn, line: Omit<Line, "id" | "at"> & { at?: number
   linesOf(quarn).put({ id: newId(), at: quarn.clock.now(), ...line });
 }
 
+/** So long each printer's hourly readings are kept: of all that is logged they alone come without end. */
+const READINGS_MS = 30 * 24 * 3_600_000;
+
+export async function forgetReadings(quarn: Quarn): Promise<void> {
+  const lines = linesOf(quarn);
+  const before = quarn.clock.now() - READINGS_MS;
+  const old: string[] = [];
+  for await (const { id, kind, at } of lines.unhurried())
+    if (kind === "reading" && at < before) old.push(id);
+  if (quarn.isClosed) return;
+  quarn.change(() => {
+    for (const id of old) lines.delete(id);
+  });
+}
+
 /** A page of the log, newest first; lines of the same moment are never torn apart. */
 export function linesBefore(
   quarn: Quarn,
