@@ -68,7 +68,7 @@ test("a dragged print stays under the pointer though all that were ready leave t
   const last = await handles.last().boundingBox();
   if (!last) throw new Error("The queue shows no print.");
   const { mouse } = window;
-  await mouse.move(last.x + 5, last.y + 5);
+  await handles.last().hover({ position: { x: 5, y: 5 } });
   await mouse.down();
   await mouse.move(last.x + 5, last.y - 15, { steps: 3 });
   type Listed = { list: { id: string; state: string; later?: boolean }[] };

@@ -32,7 +32,7 @@ async function drag(from: ReturnType<typeof item>, to: ReturnType<typeof item>) 
   const [a, b] = [await from.boundingBox(), await to.boundingBox()];
   if (!a || !b) throw new Error("There is nothing to drag, or nowhere to put it.");
   const { mouse } = app.window;
-  await mouse.move(a.x + 60, a.y + a.height / 2);
+  await from.hover({ position: { x: 60, y: a.height / 2 } });
   await mouse.down();
   await mouse.move(a.x + 80, a.y + a.height / 2 + 8, { steps: 3 });
   await mouse.move(b.x + b.width / 4, b.y + b.height / 2, { steps: 6 });
@@ -100,6 +100,10 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
   await press("Enter");
   await press("Control+v");
   await item("Little rockets").waitFor();
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await app.window.getByRole("tab", { name: /^Empty bed/ }).waitFor();
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await item("Empty bed").waitFor();
 
   await press("Control+ArrowUp");
   await item("Presents").click({ ...NAME, button: "right" });

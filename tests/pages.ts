@@ -39,10 +39,12 @@ const led = new WeakSet<object>();
  * only just came there gets no press.
  */
 function leadPointer(page: Page): void {
-  const locators: Pick<Locator, "click" | "dblclick"> = Object.getPrototypeOf(page.locator("*"));
+  const locators: Pick<Locator, "click" | "dblclick" | "hover"> = Object.getPrototypeOf(
+    page.locator("*"),
+  );
   if (led.has(locators)) return;
   led.add(locators);
-  for (const name of ["click", "dblclick"] as const) {
+  for (const name of ["click", "dblclick", "hover"] as const) {
     const press = locators[name];
     locators[name] = async function (this: Locator, options) {
       await this.page().mouse.move(0, 0);

@@ -1,4 +1,5 @@
 import type { Navigation, PageCommand } from "../../bridge/navigation";
+import { newBedPath } from "../data/new-bed-place";
 import { router } from "../data/router.svelte";
 import { editRedo, editUndo } from "../data/undo";
 import { closePopovers, underSheet } from "../kit/floating/layers";
@@ -43,7 +44,10 @@ function closeTab(): void {
 }
 
 /** All but ":reload", which every page obeys. */
-const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () => void> = {
+const COMMANDS: Record<
+  Exclude<PageCommand, ":reload"> | "/notifications" | "/bed/new",
+  () => void
+> = {
   ":back": back,
   ":forward": forward,
   ":undo": editUndo,
@@ -58,6 +62,10 @@ const COMMANDS: Record<Exclude<PageCommand, ":reload"> | "/notifications", () =>
   "/notifications": () => {
     inFront();
     notifications.shown = true;
+  },
+  "/bed/new": () => {
+    inFront();
+    router.ask(newBedPath());
   },
 };
 

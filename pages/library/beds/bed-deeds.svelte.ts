@@ -96,11 +96,6 @@ export class BedDeeds {
     router.go(`/bed/${first.id}${sets.length > 1 ? `?view=${sets.join(",")}` : ""}`);
   }
 
-  newBed(): void {
-    const folder = folderOf(this.#list.shown.folder);
-    router.go(folder ? `/bed/new?folder=${encodeURIComponent(folder)}` : "/bed/new");
-  }
-
   /**
    * Says whether it was done; why it was not stands on the page.
    * @param only the beds it changes, where it changes nothing else

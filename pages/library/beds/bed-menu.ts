@@ -1,3 +1,5 @@
+import { newBedPath } from "../../data/new-bed-place";
+import { router } from "../../data/router.svelte";
 import type { FileItem } from "../files/items";
 import type { MenuLine } from "../files/page";
 import type { BedDeeds } from "./bed-deeds.svelte";
@@ -23,7 +25,7 @@ export function bedMenu(
   const queueing = (label: string) =>
     list.toQueue(of).ids.length > 0 ? [queue(label, false), queue(`${label} ready`, true)] : [];
   if (items.length === 0) {
-    const make = { label: "New bed here", onclick: () => deeds.newBed() };
+    const make = { label: "New bed here", onclick: () => router.go(newBedPath()) };
     return [...queueing(`Queue ${open?.name}`), make];
   }
 
