@@ -99,6 +99,16 @@ test("a damaged settings file is kept aside, and the settings before it go on", 
   expect(aside.map((name) => readFileSync(file(name), "utf8"))).toContain("");
 });
 
+test("settings that were edited by hand for another quarn are no damaged ones", async () => {
+  const record = { ...joined, server: "http://quarn-a.local", token: "a".repeat(64) };
+  await (await start()).saveConfig(record);
+  for (const edited of [
+    { ...record, server: "http://quarn-b.local" },
+    { ...record, server: "http://quarn-c.local", token: "c".repeat(64) },
+  ])
+    expect((await start(JSON.stringify(edited))).config()).toEqual(edited);
+});
+
 test("without settings that can be read, the quarn whose data lies here goes on", async () => {
   mkdirSync(file("host"));
   writeFileSync(file("host/records"), "");

@@ -15,16 +15,16 @@ const TOKEN = 16;
 
 const copyFile = () => userFile("config.json.copy");
 
-/** A single character is another, as a wrong bit leaves it. */
+/** A single bit is another, as a disk may leave it. */
 function isSlip(now: string, was: string): boolean {
   if (now.length !== was.length) return false;
-  let others = 0;
-  for (let at = 0; at < now.length; at++) if (now[at] !== was[at]) others++;
-  return others === 1;
+  const changes = [...now].map((_, at) => now.charCodeAt(at) ^ was.charCodeAt(at)).filter(Boolean);
+  const [bits = 0] = changes;
+  return changes.length === 1 && (bits & (bits - 1)) === 0;
 }
 
 /** Whoever edits an address by hand may well change a single digit. */
-const withoutDigits = (server: unknown) => textOf(server).replace(/\d/g, "0");
+const withoutDigits = (server: string) => server.replace(/\d/g, "0");
 
 /**
  * Whether a text is no settings record any more. One written by hand may lack anything, and is told
@@ -36,10 +36,12 @@ export function isDamaged(text: string, copy = textIn(copyFile())): boolean {
   const lost = NAMES.filter((name) => !Object.hasOwn(found, name));
   if (Object.keys(found).some((name) => lost.some((known) => isSlip(name, known)))) return true;
   const before = objectIn(copy);
-  const token = textOf(found.token);
+  const [server, token] = [textOf(found.server), textOf(found.token)];
+  const [oldServer, oldToken] = [textOf(before?.server), textOf(before?.token)];
+  // Each token opens one quarn. Whoever goes to another changes both.
   return (
-    (token.length >= TOKEN && isSlip(token, textOf(before?.token))) ||
-    isSlip(withoutDigits(found.server), withoutDigits(before?.server))
+    (server === oldServer && token.length >= TOKEN && isSlip(token, oldToken)) ||
+    (token === oldToken && isSlip(withoutDigits(server), withoutDigits(oldServer)))
   );
 }
 
