@@ -41,6 +41,10 @@ test("what a page may not keep is dropped", async () => {
   await keepCopy(owner, "live/beds", "text");
   await keepCopy(owner, "live/beds", new ArrayBuffer(64 * 1024 * 1024 + 1));
   expect(await copies()).toEqual({ owner, lists: {} });
+  // By hand, with the quarn before still in the settings.
+  await saveConfig({ ...joined, hosting: true });
+  await keepCopy(owner, "live/beds", bytes);
+  expect(await copies()).toEqual({ owner: "this-computer", lists: {} });
 });
 
 test("a list that could not be kept does not leave an earlier one to pass for it", async () => {

@@ -56,7 +56,8 @@ export async function copies(): Promise<Copies> {
  */
 export async function keepCopy(owner: unknown, key: unknown, bytes?: unknown): Promise<void> {
   const current = ownerOf(config());
-  const isTheirs = owner === current || tokens.get(owner) === config().token;
+  const hasMoved = !isHost(config()) && tokens.get(owner) === config().token;
+  const isTheirs = owner === current || hasMoved;
   if (!current || !isTheirs || typeof key !== "string" || !KEY.test(key)) return;
   const file = fileOf(current, key);
   const content = viewOf(bytes);

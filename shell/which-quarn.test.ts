@@ -92,6 +92,7 @@ async function start(record: Config) {
   const { config, loadConfig, openToken } = await import("./config");
   const mode = await import("./which-quarn");
   loadConfig();
+  mode.startHostAhead();
   openToken();
   await mode.startServices();
   return { ...mode, config };
@@ -111,7 +112,7 @@ afterEach(() => rmSync(desk.folder, { recursive: true }));
 test("the same quarn leaves the pages alone however often it starts, another one reloads them", async () => {
   const { hosted, config } = await start(hosting);
   const record = config();
-  expect(happened()).toEqual(["stop agent", "start host"]);
+  expect(happened()).toEqual(["start host"]);
   await hosted(announced);
   expect(happened()).toEqual(["restart agent", "forget"]);
   // Whoever compares records must not take this for a switch.
@@ -219,6 +220,14 @@ test("an outside edit switches only what it changes", async () => {
   happened();
   await followed({ ...hosting, token: "new" }, hosting);
   expect(happened()).toEqual([]);
+});
+
+test("who hosts by an outside edit leaves the address and token of the quarn before", async () => {
+  const { followed, config } = await start(joined);
+  happened();
+  await followed({ ...joined, hosting: true }, joined);
+  expect(config()).toMatchObject({ hosting: true, server: "", token: "" });
+  expect(happened()).toEqual(["stop agent", "start host"]);
 });
 
 test("all who sign in at once share the switch, which ends even without the command line", async () => {

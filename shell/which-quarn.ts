@@ -48,7 +48,9 @@ export async function startServices() {
   loaded = config();
   isStarting = isHost(loaded);
   settingsRead();
-  await fitServices();
+  // The host went ahead. Where it has failed already, it is about to be started again.
+  if (!isStarting) startPrograms();
+  await fitOthers();
 }
 
 /** Has the server program run as the record calls for. */
@@ -65,8 +67,13 @@ export function startPrograms() {
 }
 
 async function fitServices() {
-  const record = config();
   startPrograms();
+  await fitOthers();
+}
+
+/** Runs what else the record calls for. */
+async function fitOthers() {
+  const record = config();
   if (record.account && record.token) await startHeartbeat(record);
   else stopHeartbeat();
   // Last, as everything else works without the command line.
@@ -136,7 +143,7 @@ export async function hosted({ server, token }: Announcement) {
 /** Somebody else changed the settings file. */
 export async function followed(next: Config, previous: Config) {
   if (!isHost(next)) await switched();
-  else if (!isHost(previous)) await fitServices();
+  else if (!isHost(previous)) await becomeHost();
 }
 
 /**
@@ -189,13 +196,16 @@ export async function join(address: string, code: string): Promise<string> {
 export async function useThisComputer() {
   if (!isHost(config())) await leaveQuarn();
   if (config().account) await restoreLocalProfile();
-  await saveConfig((now) => {
-    // Another quarn's address and token would pass for the host's until it announces itself.
-    const own = now.hosting ? {} : { server: "", token: "" };
-    return { ...now, ...own, account: false, hosting: true };
-  });
-  await fitServices();
+  if (isHost(config())) await fitServices();
+  else await becomeHost();
   track("settings_changed", { setting: "quarn" });
+}
+
+async function becomeHost() {
+  // Another quarn's address and token would pass for the host's until it announces itself.
+  const own = { server: "", token: "", account: false, hosting: true };
+  await saveConfig((now) => ({ ...now, ...own }));
+  await fitServices();
 }
 
 let signingIn: Promise<void> | undefined;
