@@ -3,6 +3,8 @@ import { cube, Mesh, sizeOf } from "./mesh";
 
 /** In bytes of corners; what was used longest ago goes first. */
 const MOST = 2 ** 28;
+/** However few corners a part has, what is worked out of it takes up to several megabytes. */
+const KEPT = 64;
 
 /** In mm: what is beyond all measure is no length. */
 const BEYOND = 1e9;
@@ -37,7 +39,7 @@ export class Meshes {
     let bytes = 0;
     for (const { corners } of this.#held.values()) bytes += corners.byteLength;
     for (const [key, { corners }] of this.#held) {
-      if (bytes <= MOST || kept.has(key)) return;
+      if ((bytes <= MOST && this.#held.size <= KEPT) || kept.has(key)) return;
       this.#held.delete(key);
       bytes -= corners.byteLength;
     }
