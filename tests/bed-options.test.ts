@@ -67,7 +67,7 @@ test("an overhang is held up there alone, and is not said to be when that was re
   await app.refuse("BedService.SaveSets", "The bed is being moved");
   await way.selectOption("Normal");
   await app.window.getByText("That change was not kept").waitFor();
-  await expect.poll(() => way.inputValue()).toBe("none");
+  await expect.poll(() => way.inputValue()).toBe("off");
   await way.selectOption("Normal");
   const part = async () => (await plate("Little rockets")).items[0];
   await expect.poll(part).toMatchObject({ supports: "SUPPORTS_NORMAL", supportsOnlyMarked: true });
