@@ -21,12 +21,17 @@ const WORD_MS = 3000;
 
 const asking = new Map<string, Promise<boolean>>();
 
-/** Whether the server at an address says anything on a new connection. However many want to know, it is asked once. */
-export function getsThrough(address: string): Promise<boolean> {
+/**
+ * Whether the server at an address says anything on a new connection to whoever has its token. However
+ * many want to know, it is asked once.
+ */
+export function getsThrough(address: string, authorization: string): Promise<boolean> {
   const server = new URL(address).origin;
   const before = asking.get(server);
   if (before) return before;
-  const how = { method: "HEAD", redirect: "manual", signal: AbortSignal.timeout(WORD_MS) };
+  const headers = { Authorization: authorization };
+  const signal = AbortSignal.timeout(WORD_MS);
+  const how = { method: "HEAD", headers, redirect: "manual", signal };
   const answer = fetch(server, { ...how, dispatcher: newConnections() } as RequestInit).then(
     () => true,
     () => false,

@@ -91,7 +91,7 @@ function answerTo(address: string, request: ServerRequest, redirect: RequestRedi
     );
   };
   if (method === "GET" || method === "HEAD" || typeof body === "function")
-    return firstAnswer(ask, () => getsThrough(address));
+    return firstAnswer(ask, () => getsThrough(address, headers.get("Authorization") ?? ""));
   // It is sent only once, and so on a connection that cannot have been lost.
   return ask({ isAlone: true });
 }
