@@ -51,6 +51,8 @@ const joined: Config = { hosting: false, server: "http://shop:7850", token: "the
 /** What the service answers to each call; a number is the status of a refusal, a list is for one after the other. */
 let answers: Record<string, object | number>;
 let asked: string[];
+/** How far this computer's clock is ahead of the service's. */
+let ahead: number;
 
 beforeEach(async () => {
   desk.folder = mkdtempSync(join(tmpdir(), "quarn-account-"));
@@ -59,6 +61,7 @@ beforeEach(async () => {
   loadConfig();
   openToken();
   asked = [];
+  ahead = 0;
   answers = {
     BeginCloudSignIn: {
       signinUrl: `${SERVER}/signin/1`,
@@ -78,7 +81,10 @@ beforeEach(async () => {
     const code = answer === 401 ? "unauthenticated" : "internal";
     return new Response(JSON.stringify(refused ? { code, message: "refused" } : answer), {
       status: refused ? answer : 200,
-      headers: { "Content-Type": "application/json" },
+      headers: {
+        "Content-Type": "application/json",
+        Date: new Date(Date.now() - ahead).toUTCString(),
+      },
     });
   });
   return () => {
@@ -130,7 +136,7 @@ test("the page is the service's own, and ends with its window or its time", asyn
   const begun = answers.BeginCloudSignIn as object;
   answers.BeginCloudSignIn = { ...begun, signinUrl: "https://elsewhere.example/signin/1" };
   await expect(signInToAccount(SERVER)).rejects.toThrow("invalid sign-in address");
-  answers.BeginCloudSignIn = { ...begun, expiresAt: String(Date.now()) };
+  answers.BeginCloudSignIn = { ...begun, expiresAt: String(Date.now() - 1000) };
   await expect(signInToAccount(SERVER)).rejects.toThrow("Sign-in was canceled or expired.");
 
   vi.useFakeTimers();
@@ -150,6 +156,14 @@ test("the page is the service's own, and ends with its window or its time", asyn
   desk.window.destroy();
   await vi.advanceTimersByTimeAsync(1000);
   await closed;
+});
+
+test("a wrong clock takes no time from whoever signs in", async () => {
+  ahead = 15 * 60_000;
+  const expiresAt = String(Date.now() - ahead + 600_000);
+  answers.BeginCloudSignIn = { ...(answers.BeginCloudSignIn as object), expiresAt };
+  await signInToAccount(SERVER);
+  expect(config()).toMatchObject({ account: true });
 });
 
 test("a poll that is lost on the way leaves the person to sign in", async () => {

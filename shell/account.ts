@@ -19,16 +19,21 @@ const NO_ANSWER = [Code.Unknown, Code.Internal, Code.Unavailable, Code.DeadlineE
 /** Has the person sign in, and uses the account from then on; whoever calls starts what it needs. */
 export async function signInToAccount(address: string): Promise<void> {
   const server = originOf(address);
-  const attempt = await accounts(server).beginCloudSignIn({
-    deviceName: hostname() || app.getName(),
-    clientKind: ClientKind.DESKTOP,
+  const computer = { deviceName: hostname() || app.getName(), clientKind: ClientKind.DESKTOP };
+  // The service tells until when by its own clock, and this computer's may be wrong.
+  let now = clock.now();
+  const attempt = await accounts(server).beginCloudSignIn(computer, {
+    onHeader(headers) {
+      now = Date.parse(headers.get("Date") ?? "") || now;
+    },
   });
+  const until = clock.elapsed() + Number(attempt.expiresAt) - now;
   if (!isOn(server, attempt.signinUrl)) {
     throw new Error("The sync server returned an invalid sign-in address.");
   }
   const window = signInWindow(server);
   try {
-    await enter(server, await credential(server, attempt, window));
+    await enter(server, await credential(server, { ...attempt, until }, window));
   } finally {
     if (!window.isDestroyed()) window.destroy();
   }
@@ -68,19 +73,19 @@ interface Attempt {
   signinUrl: string;
   attemptId: string;
   secret: string;
-  expiresAt: bigint;
+  until: number;
 }
 
 /** Waits until the person has signed in, and gives what the service then gave this computer. */
 async function credential(server: string, attempt: Attempt, window: BrowserWindow) {
-  const { signinUrl, attemptId, secret, expiresAt } = attempt;
+  const { signinUrl, attemptId, secret, until } = attempt;
   let isPageLost = false;
   window.loadURL(signinUrl).catch(({ code }) => {
     // The page itself may lead on before it has loaded.
     isPageLost = code !== "ERR_ABORTED";
   });
   let lost: unknown;
-  while (!window.isDestroyed() && clock.now() < Number(expiresAt)) {
+  while (!window.isDestroyed() && clock.elapsed() < until) {
     try {
       const { ready, token } = await accounts(server).pollCloudSignIn({ attemptId, secret });
       if (ready) return token;

@@ -125,12 +125,12 @@ test("the files of a quarn that was left go with time", async () => {
   await read();
   await vi.waitFor(async () => expect((await blobCacheUse()).files).toBe(1));
   shell.settings = { ...shell.settings, token: "another quarn's" };
-  const later = Date.now() + CACHE_MAX_AGE + 1000;
-  const clock = vi.spyOn(Date, "now").mockReturnValue(later);
+  const age = CACHE_MAX_AGE + 1000;
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + age);
+  vi.spyOn(performance, "now").mockReturnValue(performance.now() + age);
   await read();
   const kept = () => readdirSync(join(shell.data, "blobs"));
   await vi.waitFor(() => expect(kept()).toEqual([basename(blobDir())]));
-  clock.mockRestore();
 });
 
 test("a file is shown even when the disk cannot keep it", async () => {

@@ -55,7 +55,7 @@ const recent = new Recent();
 const fetching = new Map<string, Promise<Bytes>>();
 /** The paths of files that were found whole, or written, in this run. */
 const whole = new Set<string>();
-let maintained = 0;
+let maintained = Number.NEGATIVE_INFINITY;
 
 /** The disk folder of the current quarn. */
 export const blobDir = () => userFile("blobs", quarnKey(config()));
@@ -202,7 +202,7 @@ async function trim(folder: string) {
 }
 
 function maintain() {
-  const now = clock.now();
+  const now = clock.elapsed();
   if (now - maintained < MAINTAIN_EVERY) return;
   maintained = now;
   maintainAll().catch(() => {});
@@ -236,8 +236,8 @@ async function carried<T>(move: () => Promise<T>): Promise<T> {
       return await move();
     } catch (failure) {
       const trouble = troubleOf(failure);
-      if (trouble === "dropped") cutOffAt ??= clock.now();
-      if (!trouble || cutOffAt === undefined || clock.now() - cutOffAt > MEND_MS) throw failure;
+      if (trouble === "dropped") cutOffAt ??= clock.elapsed();
+      if (!trouble || cutOffAt === undefined || clock.elapsed() - cutOffAt > MEND_MS) throw failure;
       await new Promise<void>((go) => clock.setTimeout(go, AGAIN_MS));
       // The same one may serve elsewhere by then.
       if (config().token !== token) throw failure;

@@ -27,8 +27,9 @@ const HEADLESS_WAIT_MS = 5 * 60_000;
 const clients = createClient(ClientService, transport);
 
 const nothingAsked = () => ({
-  /** The update that the service asked for; empty when none. */
+  /** The update that the service asked for, empty when none, and when that was first heard. */
   operationId: "",
+  heardAt: 0,
   status: ClientUpdateState.UNSPECIFIED,
   updateError: "",
   /** Computers without a window are still updating. */
@@ -94,6 +95,7 @@ async function follow(now: typeof fleet, update: ClientUpdate) {
   const isThis = update.version === app.getVersion();
   if (update.operationId !== now.operationId) {
     now.operationId = update.operationId;
+    now.heardAt = clock.elapsed();
     now.updateError = "";
     now.status = ClientUpdateState.DOWNLOADING;
     if (!isThis) void checkForUpdates();
@@ -129,12 +131,12 @@ function fail(now: typeof fleet, error: string) {
   now.blocked = false;
 }
 
-async function waitsForOthers(now: typeof fleet, { operationId, requestedAt }: ClientUpdate) {
+async function waitsForOthers(now: typeof fleet, { operationId }: ClientUpdate) {
   const others = await clients.listClients({});
   const { SUCCEEDED, FAILED } = ClientUpdateState;
   return (
     !now.asked &&
-    clock.now() - Number(requestedAt) < HEADLESS_WAIT_MS &&
+    clock.elapsed() - now.heardAt < HEADLESS_WAIT_MS &&
     others.clients.some(
       ({ kind, revoked, update }) =>
         kind === ClientKind.HEADLESS &&

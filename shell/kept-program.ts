@@ -69,7 +69,7 @@ export class KeptProgram {
   }
 
   #launch() {
-    const since = clock.now();
+    const since = clock.elapsed();
     let child: ChildProcess | undefined;
     try {
       child = this.launch();
@@ -101,7 +101,7 @@ export class KeptProgram {
   }
 
   #again(since: number) {
-    if (clock.now() - since > LONG_RUN) this.#wait = FIRST_WAIT;
+    if (clock.elapsed() - since > LONG_RUN) this.#wait = FIRST_WAIT;
     this.start(this.#wait);
     this.#wait = Math.min(2 * this.#wait, LONGEST_WAIT);
   }

@@ -5,7 +5,7 @@ import { hidePanel } from "./panel";
 import { clock, surroundings } from "./surroundings";
 
 let loaded: Promise<void> = Promise.resolve();
-let closedAt = clock.now();
+let closedAt = clock.elapsed();
 
 /** Settles once the window's page has loaded and was told its route. */
 export const windowLoaded = () => loaded;
@@ -17,7 +17,7 @@ function isInSight(): boolean {
 }
 
 /** How long the main window has been out of sight, in milliseconds. */
-export const windowClosedFor = () => (isInSight() ? 0 : clock.now() - closedAt);
+export const windowClosedFor = () => (isInSight() ? 0 : clock.elapsed() - closedAt);
 
 /** Shows the main window, at a route or with a command when there is one. */
 export async function showWindow(to?: Navigation, minimized = false) {
@@ -66,7 +66,7 @@ function makeWindow() {
   // process starts; as soon as it has, it asks for its preload.
   void fetch("data:,");
   const outOfSight = () => {
-    closedAt = clock.now();
+    closedAt = clock.elapsed();
   };
   made.window.on("hide", outOfSight);
   made.window.on("minimize", outOfSight);

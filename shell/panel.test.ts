@@ -51,7 +51,7 @@ test("the panel grows away from its icon, within its limits", () => {
   expect(fitted(bounds, "bottom", 100)).toEqual({ ...bounds, y: 660, height: 160 });
 });
 
-test("the click that hid the panel leaves it hidden, and a clock that was set back does not", () => {
+test("the click that hid the panel leaves it hidden, and a later one shows it", () => {
   vi.useFakeTimers();
   makePanel();
   const click = () => togglePanel(icon(700, 0));
@@ -59,7 +59,9 @@ test("the click that hid the panel leaves it hidden, and a clock that was set ba
   window.blur();
   click();
   expect(window.isVisible()).toBe(false);
+  // Whatever becomes of the time of day.
   vi.setSystemTime(Date.now() - 3_600_000);
+  vi.advanceTimersByTime(300);
   click();
   expect(window.isVisible()).toBe(true);
   vi.useRealTimers();

@@ -15,7 +15,7 @@ const LOCK_MS = 300;
 type Anchor = "top" | "bottom";
 
 let anchor: Anchor = "top";
-let closedAt = 0;
+let closedAt = Number.NEGATIVE_INFINITY;
 let load: (() => Promise<void>) | undefined;
 
 const between = (low: number, value: number, high: number) => Math.min(Math.max(value, low), high);
@@ -73,7 +73,7 @@ export function makePanel() {
     skipTransformProcessType: true,
   });
   made.window.on("blur", () => {
-    closedAt = clock.now();
+    closedAt = clock.elapsed();
     made.window.hide();
   });
 }
@@ -94,8 +94,7 @@ export function togglePanel(icon: Rectangle) {
   const panel = pageWindow("panel");
   if (!panel) return;
   if (panel.isVisible()) return panel.hide();
-  // The clock may have been set back since.
-  if (Math.abs(clock.now() - closedAt) < LOCK_MS) return;
+  if (clock.elapsed() - closedAt < LOCK_MS) return;
 
   const isKnown = icon.width > 0;
   const display = isKnown ? screen.getDisplayNearestPoint(icon) : screen.getPrimaryDisplay();

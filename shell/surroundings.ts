@@ -3,7 +3,10 @@
  * whether this is an installed build, and the clock behind every wait of a minute, an hour or a day.
  */
 export interface Clock {
+  /** The time of day, which the person and the network may set. */
   now(): number;
+  /** For how long something takes, in milliseconds: it goes on evenly, but not while the computer sleeps. */
+  elapsed(): number;
   setTimeout(run: () => void, ms: number): Timer;
   setInterval(run: () => void, ms: number): Timer;
   clear(timer: Timer | undefined): void;
@@ -23,6 +26,7 @@ export interface Surroundings {
 
 const systemClock: Clock = {
   now: () => Date.now(),
+  elapsed: () => performance.now(),
   setTimeout: (run, ms) => setTimeout(run, ms),
   setInterval: (run, ms) => setInterval(run, ms),
   clear: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),

@@ -32,8 +32,8 @@ function leaveFields() {
 
 /** Gives the pages the time it takes to save their work, and tells whether all of it is. */
 export async function saved(lost: () => Work | undefined = unsavedWork): Promise<boolean> {
-  const until = clock.now() + LONGEST_MS;
-  while (lost() && clock.now() < until) {
+  const until = clock.elapsed() + LONGEST_MS;
+  while (lost() && clock.elapsed() < until) {
     leaveFields();
     await new Promise<void>((done) => clock.setTimeout(done, LOOK_EVERY_MS));
   }

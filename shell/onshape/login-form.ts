@@ -15,9 +15,9 @@ export const signInAddress = (email = "") =>
  * goes to no other page, whichever came up instead.
  */
 export async function fill(page: WebContents, password: string): Promise<boolean> {
-  const until = clock.now() + READY_MS;
+  const until = clock.elapsed() + READY_MS;
   const soon = async (act: () => Promise<unknown>) => {
-    while (clock.now() < until) {
+    while (clock.elapsed() < until) {
       if (isOnshape(page.getURL()) && (await act())) return true;
       await new Promise<void>((done) => clock.setTimeout(done, LOOK_MS));
     }

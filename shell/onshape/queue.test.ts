@@ -104,6 +104,15 @@ test.each([
   expect(sent).toHaveLength(3);
 });
 
+test("a clock that is set back has nothing wait for longer", async () => {
+  const { queue, sent } = queueTo(() => answer({ "Retry-After": "7" }));
+  await Promise.all([queue.request(asking("documents")), vi.runAllTimersAsync()]);
+  vi.setSystemTime(START - 3_600_000);
+  await vi.advanceTimersByTimeAsync(7000);
+  await Promise.all([queue.request(asking("documents")), vi.runAllTimersAsync()]);
+  expect(sent).toHaveLength(2);
+});
+
 test("requests of a kind share their words and their hold", () => {
   const words = {
     [`/api/v6/parts/d/${ID}/w/${ID}/e/${ID}/partid/JHD/shadedviews`]: "A part's picture",

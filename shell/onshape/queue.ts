@@ -13,6 +13,12 @@ interface Entry {
   answer(answered: Promise<OnshapeAnswer>): void;
 }
 
+/** Until when it is, by the time of day and by the clock that nobody sets. */
+interface Hold {
+  until: number;
+  ends: number;
+}
+
 interface OnshapeQueue {
   request: AskOnshape;
   state(): OnshapeQueueSnapshot;
@@ -33,8 +39,10 @@ export function createQueue(
   let done: OnshapeQueued[] = [];
   let burst = { done: 0, total: 0 };
   let lastEnd = Number.NEGATIVE_INFINITY;
-  /** Until when Onshape wants no more requests of a kind. */
-  const holds = new Map<string, number>();
+  /** The kinds of requests that Onshape wants no more of for a while. */
+  const holds = new Map<string, Hold>();
+  /** The time of day may be set, and the other clock stands still while the computer sleeps. */
+  const left = ({ until, ends }: Hold) => Math.min(until - clock.now(), ends - clock.elapsed());
 
   function request(asked: OnshapeRequest): Promise<OnshapeAnswer> {
     const { method, path, background } = asked;
@@ -82,25 +90,26 @@ export function createQueue(
 
   async function dispatch(record: OnshapeQueued, request: OnshapeRequest) {
     const endpoint = endpointOf(request.method, request.path);
-    const held = (holds.get(endpoint) ?? 0) - clock.now();
+    const hold = holds.get(endpoint);
+    const held = hold ? left(hold) : 0;
     if (held > 0) {
       record.status = 429;
       return refusal(endpoint, Math.ceil(held / 1000));
     }
-    // Never longer than the gap, even when the computer's clock has been set back.
-    const early = Math.min(lastEnd + gapMs - clock.now(), gapMs);
+    const early = lastEnd + gapMs - clock.elapsed();
     if (early > 0) await new Promise<void>((go) => clock.setTimeout(go, early));
     record.sent = clock.now();
     changed();
     try {
       const answer = await send(request);
       record.status = answer.status;
-      const until = askAgainAt(answer, clock.now());
-      if (until) holds.set(endpoint, until);
+      const now = clock.now();
+      const until = askAgainAt(answer, now);
+      if (until) holds.set(endpoint, { until, ends: clock.elapsed() + until - now });
       else holds.delete(endpoint);
       return answer;
     } finally {
-      lastEnd = clock.now();
+      lastEnd = clock.elapsed();
     }
   }
 
@@ -109,8 +118,8 @@ export function createQueue(
     waiting: waiting.map(({ record }) => ({ ...record })),
     done: done.map((record) => ({ ...record })),
     held: [...holds]
-      .filter(([, until]) => until > clock.now())
-      .map(([endpoint, until]) => {
+      .filter(([, hold]) => left(hold) > 0)
+      .map(([endpoint, { until }]) => {
         const [method = "", path = ""] = endpoint.split(" ", 2);
         return { what: whatFor(method, path), until };
       }),

@@ -14,8 +14,8 @@ export class MovableClock implements Clock {
   private readonly waiting = new Set<Waiting>();
 
   now = (): number => Date.now() + this.ahead;
-  /** Waits go by this, as the system's own do: it runs on evenly when the time of day is set. */
-  private elapsed = (): number => performance.now() + this.ahead;
+  /** Waits go by this, as the system's own do. */
+  elapsed = (): number => performance.now() + this.ahead;
 
   setTimeout = (run: () => void, ms: number): Timer => this.wait(run, ms, undefined);
   setInterval = (run: () => void, ms: number): Timer => this.wait(run, ms, Math.max(ms, 1));
