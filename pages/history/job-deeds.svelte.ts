@@ -7,6 +7,7 @@ import { UnderWay } from "../data/under-way";
 import { Command } from "../kit/command.svelte";
 import { toast } from "../kit/floating/toasts.svelte";
 import { toldElsewhere } from "../kit/told-elsewhere";
+import { live } from "../server/live.svelte";
 import { queue } from "../server/transport";
 import { calledBed } from "./job-words";
 
@@ -23,16 +24,18 @@ export class JobDeeds {
   /** Whether it is printed again once it is marked failed. */
   retry = $state(true);
 
-  /** Queues its bed once more, before the others. */
-  async printAgain(job: Job): Promise<void> {
+  /** Queues its bed once more, before the others. `sliceId` is of the slice that was printed. */
+  async printAgain(job: Job, sliceId = ""): Promise<void> {
     const bedIds = [job.bedId];
     if (beingQueued.has(...bedIds)) return;
+    const bed = live.bed(job.bedId);
+    const isChanged = bed && sliceId && (bed.stale || bed.sliceId !== sliceId);
     const send = () => queue.enqueue({ bedIds, count: 1, front: true });
     await beingQueued.run(bedIds, () =>
       toldElsewhere(send, `${sentence(calledBed(job))} could not be queued`),
     );
     track("bed_queued", { beds: 1, from: "print" });
-    sayQueued(`Queued ready: ${calledBed(job)}`);
+    sayQueued(`Queued ready: ${calledBed(job)}${isChanged ? ", as its bed is now" : ""}`);
   }
 
   /** Records that it failed, whatever its printer said; tells whether the server took that. */

@@ -2,11 +2,12 @@
 import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError } from "@connectrpc/connect";
 import { beforeEach, expect, test, vi } from "vitest";
-import { JobSchema, QueueService } from "../../protocol";
+import { BedSchema, JobSchema, QueueService } from "../../protocol";
 import { router } from "../data/router.svelte";
 import { shownRefusal } from "../kit/floating/shown-refusal.svelte";
 import { toasts } from "../kit/floating/toasts.svelte";
 import { serve } from "../server/fake-server";
+import { live } from "../server/live.svelte";
 import { JobDeeds } from "./job-deeds.svelte";
 
 const job = create(JobSchema, { id: "j", bedId: "b", name: "Hooks" });
@@ -34,6 +35,18 @@ test("a bed is queued once, however often that is asked, and a refusal is heard 
   router.go("/elsewhere");
   await expect(refused).rejects.toThrow("The queue is closed");
   expect(shownRefusal.current?.text).toBe("Hooks could not be queued: The queue is closed");
+});
+
+test("a bed that has changed since its print is said to be queued as it is now", async () => {
+  serve(({ service }) => service(QueueService, { enqueue: () => ({}) }));
+  const deeds = new JobDeeds();
+  const bed = create(BedSchema, { id: "b", sliceId: "as printed" });
+  for (const change of [{}, { stale: true }, { sliceId: "later" }]) {
+    vi.spyOn(live, "bed").mockReturnValue({ ...bed, ...change });
+    await deeds.printAgain(job, "as printed");
+  }
+  const asNow = "Queued ready: Hooks, as its bed is now";
+  expect(said().toSorted()).toEqual(["Queued ready: Hooks", asNow, asNow]);
 });
 
 test("a refused mark keeps what was typed; one that was taken is made once", async () => {
