@@ -33,7 +33,7 @@ export class Finder {
   results = $derived.by(() => {
     const found = [
       ...printersFound(live.printers, this.query),
-      ...bedsFound(this.#beds, live.printers, this.query),
+      ...bedsFound(this.#beds, live.folders, live.printers, this.query),
       ...(this.query.trim() ? [...this.prints, ...this.copies] : []),
     ];
     this.#found = keep(this.#found, found);

@@ -1,12 +1,19 @@
 // @vitest-environment jsdom
 import { create } from "@bufbuild/protobuf";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { HistoryService, JobSchema, PrinterSchema, WatchService } from "../../../protocol";
+import {
+  BedSchema,
+  FolderSchema,
+  HistoryService,
+  JobSchema,
+  PrinterSchema,
+  WatchService,
+} from "../../../protocol";
 import { router } from "../../data/router.svelte";
 import { serve } from "../../server/fake-server";
 import { live } from "../../server/live.svelte";
 import { Finder } from "./finder.svelte";
-import { best, jobFound, printersFound } from "./results";
+import { bedsFound, best, jobFound, printersFound } from "./results";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -138,4 +145,19 @@ test("a print that nobody knows the printer or time of is found all the same", (
     title: "A print",
     where: "History · a printer · Not known",
   });
+});
+
+test("beds of one name are told apart by where they lie", () => {
+  const folder = (id: string, name: string, parentId = "") =>
+    create(FolderSchema, { id, name, parentId });
+  const folders = [folder("k", "Kitchen"), folder("v", "v2", "k"), folder("o", "Round", "o")];
+  const beds = ["", "v", "o", "gone"].map((folderId) =>
+    create(BedSchema, { id: folderId, title: "Hooks", folderId, target: { any: true } }),
+  );
+  expect(bedsFound(beds, folders, [], "hooks").map(({ where }) => where)).toEqual([
+    "Beds · for any printer",
+    "Beds · Kitchen › v2 · for any printer",
+    "Beds · Round · for any printer",
+    "Beds · for any printer",
+  ]);
 });

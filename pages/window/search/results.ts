@@ -1,5 +1,6 @@
-import type { Bed, Job, Printer, UidMatch } from "../../../protocol";
+import type { Bed, Folder, Job, Printer, UidMatch } from "../../../protocol";
 import { fold, wordsIn } from "../../../rules/search-words";
+import { foldersNamed } from "../../beds/bed-folder";
 import { dateTime } from "../../data/formats";
 import { stripExt } from "../../data/names";
 import { targetName } from "../../data/targets";
@@ -75,13 +76,21 @@ export function bedsNamed(beds: Bed[], query: string): Bed[] {
   return best(beds, ({ title, name }) => [title, name], query).slice(0, MOST);
 }
 
-export function bedsFound(beds: Bed[], printers: Printer[], query: string): SearchResult[] {
-  return bedsNamed(beds, query).map(({ id, title, target }) => ({
-    id: idOf("bed", id),
+export function bedsFound(
+  beds: Bed[],
+  folders: Folder[],
+  printers: Printer[],
+  query: string,
+): SearchResult[] {
+  const folderOf = foldersNamed(folders);
+  return bedsNamed(beds, query).map((bed) => ({
+    id: idOf("bed", bed.id),
     icon: "square.stack",
-    title,
+    title: bed.title,
     kind: "Bed",
-    where: `Beds · for ${targetName(target, printers)}`,
+    where: ["Beds", folderOf(bed), `for ${targetName(bed.target, printers)}`]
+      .filter(Boolean)
+      .join(" · "),
   }));
 }
 
