@@ -24,6 +24,8 @@ export interface Config {
 
 /** How long after an outside edit the file is read, so that several writes count once. */
 const SETTLE_MS = 400;
+/** When settings that could not be written are tried again. */
+const WRITE_AGAIN_MS = 60_000;
 const SEALED = "encrypted:";
 
 const defaultDevice = () =>
@@ -74,14 +76,34 @@ export async function saveConfig(next: Config | ((now: Config) => Config)): Prom
     await inTurn(async () => {
       const record = typeof next === "function" ? next(current) : next;
       if (record === current) return;
-      const text = jsonText(encodeConfig(record));
-      await replaceNow(userFile("config.json"), text, PRIVATE);
-      keepCopy(text);
+      await write(record);
       current = record;
     });
   } finally {
     saves--;
   }
+}
+
+async function write(record: Config) {
+  const text = jsonText(encodeConfig(record));
+  await replaceNow(userFile("config.json"), text, PRIVATE);
+  keepCopy(text);
+}
+
+/** Puts in use what is so, whether it can be written or not. */
+export async function noteConfig(next: (now: Config) => Config): Promise<void> {
+  try {
+    await saveConfig(next);
+  } catch (error) {
+    console.error("config.json:", error);
+    current = next(current);
+    writeLater();
+  }
+}
+
+function writeLater() {
+  const again = () => void inTurn(() => write(current)).catch(writeLater);
+  clock.setTimeout(again, WRITE_AGAIN_MS).unref();
 }
 
 /** Reads a settings text, which may have been written by hand; nothing when it is no JSON object. */

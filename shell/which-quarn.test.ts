@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Config } from "./config";
 import type { Announcement } from "./server/host";
 
@@ -122,6 +122,21 @@ test("the same quarn leaves the pages alone however often it starts, another one
   expect(happened()).toEqual(["restart agent", "forget"]);
   await hosted({ server: "http://here:2", token: "another" });
   expect(happened()).toEqual(["restart agent", RELOAD]);
+});
+
+test("a host is found where it serves also when the settings cannot be written", async () => {
+  const { hosted, config } = await start(hosting);
+  const written = () => JSON.parse(readFileSync(join(desk.folder, "config.json"), "utf8")).server;
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  mkdirSync(join(desk.folder, "config.json.tmp"));
+  happened();
+  await hosted({ server: "http://here:2", token: "ours" });
+  expect([config().server, written()]).toEqual(["http://here:2", "http://here:1"]);
+  expect(happened()).toEqual(["restart agent", "forget"]);
+  rmSync(join(desk.folder, "config.json.tmp"), { recursive: true, force: true });
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(written()).toBe("http://here:2"));
 });
 
 test("what a host announces before the settings are in use waits for them", async () => {

@@ -8,6 +8,7 @@ import {
   config,
   isConfigured,
   isHost,
+  noteConfig,
   restoreLocalProfile,
   saveConfig,
 } from "./config";
@@ -111,16 +112,11 @@ async function switched() {
 
 /** The host serves: at every start of its program. */
 export async function hosted({ server, token }: Announcement) {
-  try {
-    await saveConfig((now) => {
-      // This computer may have turned to another quarn while the host was starting.
-      if (!isHost(now) || (now.server === server && now.token === token)) return now;
-      return { ...now, server, token };
-    });
-  } catch (error) {
-    console.error("host:", error);
-    return;
-  }
+  await noteConfig((now) => {
+    // This computer may have turned to another quarn while the host was starting.
+    if (!isHost(now) || (now.server === server && now.token === token)) return now;
+    return { ...now, server, token };
+  });
   if (!isHost(config())) return;
   restartAgent();
   // The token is the quarn's own for as long as its data lasts, wherever it serves. The pages follow
