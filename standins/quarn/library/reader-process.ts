@@ -1,7 +1,7 @@
 // Files come from anywhere, and a few thousand bytes can ask for hours of work or for all memory
 // there is. So each is read in a process of its own, which ends when it takes too much.
 import { fork } from "node:child_process";
-import { mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { availableParallelism, setPriority } from "node:os";
 import { join } from "node:path";
@@ -85,7 +85,13 @@ class FileReaders {
     const program = ownProgram();
     if (!program) return (await readNow({ reading, name, path }, { blobs })) as Outcome<R>;
     while (this.#ends.size >= AT_ONCE) await new Promise<void>((go) => this.#waiting.push(go));
-    return this.#readApart<R>(program, { reading, name, path });
+    try {
+      return await this.#readApart<R>(program, { reading, name, path });
+    } catch (error) {
+      if (existsSync(path) || !blobs.has(file.sha256)) throw error;
+      // It has just moved.
+      return this.read(reading, file);
+    }
   }
 
   async #readApart<R extends Reading>(
