@@ -1,6 +1,7 @@
 import { beds } from "./beds/feature";
 import { clients } from "./clients/feature";
 import type { Feature } from "./feature";
+import { earlierCopy } from "./keeping/earlier-copy";
 import { keeping } from "./keeping/feature";
 import { library } from "./library/feature";
 import { notices } from "./notices/feature";
@@ -15,6 +16,7 @@ import { watch } from "./watch/feature";
 
 /** Every feature of the program. */
 export const FEATURES: readonly Feature[] = [
+  earlierCopy,
   pairing,
   watch,
   printers,

@@ -1,5 +1,6 @@
 import type { Feature } from "../feature";
 import { notify } from "../notices/notifications";
+import { doubtPlates } from "../printers/plate-clear";
 import type { Quarn } from "../quarn";
 import { diskProblem, sentenceOf } from "../refusals";
 import { filesIn } from "../settings/file-folders";
@@ -69,6 +70,8 @@ export const keeping: Feature = {
       const { damage } = quarn.records;
       if (damage && damage !== told) {
         quarn.deriveAll();
+        // The word for a full one may be what was lost.
+        doubtPlates(quarn);
         tellDamage(quarn, damage);
         spare.keepForLostRecords(quarn.blobs.places.flatMap(filesIn));
       }

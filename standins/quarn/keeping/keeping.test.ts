@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { Code } from "@connectrpc/connect";
@@ -55,6 +55,14 @@ function addRowan(quarn: Quarn): string {
   const rowan = SHOP.find(({ name }) => name === "Rowan") as (typeof SHOP)[number];
   const machine = quarn.machines.put({ ...rowan, knownCode: rowan.accessCode });
   return quarn.printers.put(printerOf(quarn, machine)).id;
+}
+
+function enqueueHooks(quarn: Quarn): void {
+  const summary = { model: "A1", material: "PLA", estimateSeconds: 3600 };
+  const sliced = { sliceState: SliceState.READY, summary, variants: [{ model: "A1", summary }] };
+  const items = [{ id: "hook", name: "Hook", mesh: { x: 20, y: 20, z: 30 } }];
+  quarn.beds.put(create(BedSchema, { id: "hooks", target: { any: true }, items, ...sliced }));
+  enqueue(quarn, { bedIds: ["hooks"], count: 1, later: false, front: false });
 }
 
 test("with a full disk nothing is changed that cannot be kept, and prints go on", async () => {
@@ -115,11 +123,7 @@ test("a print starts once its start is on the disk, and can be stopped whatever 
   onTestFinished(() => void vi.useRealTimers());
   const { quarn, client, folder, close } = await testQuarn();
   const printerId = addRowan(quarn);
-  const summary = { model: "A1", material: "PLA", estimateSeconds: 3600 };
-  const sliced = { sliceState: SliceState.READY, summary, variants: [{ model: "A1", summary }] };
-  const items = [{ id: "hook", name: "Hook", mesh: { x: 20, y: 20, z: 30 } }];
-  quarn.beds.put(create(BedSchema, { id: "hooks", target: { any: true }, items, ...sliced }));
-  enqueue(quarn, { bedIds: ["hooks"], count: 1, later: false, front: false });
+  enqueueHooks(quarn);
   const job = () => quarn.jobs.list()[0];
   const notices = () => quarn.notifications.list().map(({ title, state }) => `${state}: ${title}`);
   for (const [problem, told] of [
@@ -148,6 +152,36 @@ test("a print starts once its start is on the disk, and can be stopped whatever 
   close();
   const again = await testQuarn({ folder });
   expect(again.quarn.jobs.list()[0]?.state).toBe(JobState.CANCELED);
+});
+
+test("a copy of the data starts nothing on plates that it may not know to be full", async () => {
+  writeAlways();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { quarn, folder, close } = await testQuarn();
+  const printerId = addRowan(quarn);
+  enqueueHooks(quarn);
+  const records = readFileSync(join(folder, "records"));
+  const copy = testFolder();
+  cpSync(folder, copy, { recursive: true });
+  const stateIn = async ({ jobs }: Quarn) => {
+    await vi.advanceTimersByTimeAsync(6000);
+    return jobs.list()[0]?.state;
+  };
+  expect(await stateIn(quarn)).toBe(JobState.STARTING);
+  close();
+  const again = await testQuarn({ folder });
+  expect(again.quarn.printers.get(printerId)?.plateClear).toBe(true);
+  again.close();
+
+  writeFileSync(join(folder, "records"), records);
+  for (const of of [folder, copy]) {
+    const { quarn, client } = await testQuarn({ folder: of });
+    expect(await stateIn(quarn)).toBe(JobState.QUEUED);
+    expect(quarn.notifications.list()[0]?.title).toContain("plates are clear");
+    await client(PrinterService).setPlateClear({ printerId, clear: true });
+    expect(await stateIn(quarn)).toBe(JobState.STARTING);
+  }
 });
 
 test("what a call sets off is kept later, also while the call goes on", async () => {

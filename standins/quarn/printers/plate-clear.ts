@@ -23,6 +23,13 @@ export function fullPlate(at: number) {
   return { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
 }
 
+/** Nobody knows any more what stands on the plates; gives whether there are any. */
+export function doubtPlates({ clock, printers }: Quarn): boolean {
+  const clear = printers.list().filter(({ plateClear }) => plateClear);
+  for (const printer of clear) printers.put({ ...printer, ...fullPlate(clock.now()) });
+  return clear.length > 0;
+}
+
 /** A changer frees the plate of a finished print; any other plate waits for the person. */
 export function plateAfter(
   { plateChanger: changer }: Printer,

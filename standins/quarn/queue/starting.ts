@@ -1,5 +1,6 @@
 import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../../protocol";
 import { turnedBox } from "../beds/turned-box";
+import { noteDeed } from "../keeping/last-deed";
 import { changerOf } from "../printers/changers";
 import { begin, end, holdUntilKept, isSending } from "../printers/prints";
 import type { Quarn } from "../quarn";
@@ -61,6 +62,7 @@ export function startReady(quarn: Quarn): void {
       quarn.records.changeIfKept(() => {
         const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));
         send(quarn, print, free, changerOf(free));
+        noteDeed(quarn);
       });
     } catch (error) {
       problem = diskProblem(error);

@@ -61,14 +61,16 @@ const OWNER = "owner.json";
 export const markIn = (place: string) => join(place, "mark");
 
 export function claim(place: string, { folder, identity: { id } }: Quarn): void {
-  const owner = JSON.stringify({ by: numberOf(folder), ...ownerOf(place), id, place });
-  writeFileSync(join(place, OWNER), owner, { mode: 0o600, flush: true });
+  const number = numberOf(folder);
+  const { by = number } = ownerOf(place);
+  const owner = { id, place, by: by === number ? by : "several" };
+  writeFileSync(join(place, OWNER), JSON.stringify(owner), { mode: 0o600, flush: true });
 }
 
 /** Copied, a folder has another one. */
-const numberOf = (folder: string) => String(statSync(folder, { bigint: true }).ino);
+export const numberOf = (folder: string) => String(statSync(folder, { bigint: true }).ino);
 
-/** Whether the files in a place came there by another folder of data, which may still need them. */
+/** Whether another folder of data has files in a place too, and may still need them. */
 export function isOfCopy(place: string, { folder }: Quarn): boolean {
   const { by = "" } = ownerOf(place);
   return by !== "" && by !== numberOf(folder);

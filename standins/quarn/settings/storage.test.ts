@@ -299,6 +299,19 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
   expect(existsSync(half)).toBe(false);
 });
 
+test("files that moved since an earlier copy of the records was made are found once that is put back", async () => {
+  const { folder, close, moveAll, put } = await withDrive();
+  const files = await put("a", "b");
+  const records = readFileSync(join(folder, "records"));
+  await moveAll(drive.path);
+  files.push(...(await put("late")));
+  close();
+  writeFileSync(join(folder, "records"), records);
+  const { quarn } = await testQuarn({ folder });
+  expect(files.map((file) => quarn.blobs.has(file))).toEqual([true, true, true]);
+  expect(quarn.blobs.folder).toContain(drive.path);
+});
+
 test("a file that is still coming while the others move arrives", async () => {
   const { quarn, moveAll } = await withDrive();
   const bytes = Buffer.from("a long one");

@@ -4,6 +4,7 @@ import { Code, ConnectError } from "@connectrpc/connect";
 import { Topic } from "../../../protocol";
 import { diskOf, driveOf, makeFolder, pathIn } from "../blobs";
 import { isShared } from "../keeping/alone";
+import { noteDeed } from "../keeping/last-deed";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, invalid, refusal, unkept } from "../refusals";
@@ -111,7 +112,7 @@ class Storage {
     // What was copied to another folder meanwhile goes there again.
     const isLeft = before !== "" && before !== to && !blobs.driveAway(before);
     const others = isLeft ? [...new Set([...kept.others, before])] : kept.others;
-    storage.value = { ...kept, others, to: to === blobs.folder ? "" : to };
+    this.#keep({ ...kept, others, to: to === blobs.folder ? "" : to });
     const isNews = storage.value.to !== before;
     this.#quarn.records.afterwards(() => {
       if (isNews) this.#move = undefined;
@@ -215,7 +216,7 @@ class Storage {
     const { place: before } = ownerOf(to);
     const others = [...blobs.others, blobs.folder].filter((one) => one !== to && one !== before);
     if (to !== blobs.own) claim(to, this.#quarn);
-    storage.value = { folder: to === blobs.own ? "" : to, others: [...new Set(others)], to: "" };
+    this.#keep({ folder: to === blobs.own ? "" : to, others: [...new Set(others)], to: "" });
     // What cannot be taken back waits until it is written down.
     if (await records.kept().catch(() => true)) return false;
     for (const place of this.#sources) {
@@ -229,9 +230,16 @@ class Storage {
         console.error(`files that have left ${place} stay there too: ${error}`);
       }
       if (!this.#mayGoTo(to)) return false;
-      storage.value = { ...storage.value, others: blobs.others.filter((other) => other !== place) };
+      this.#keep({ ...storage.value, others: blobs.others.filter((other) => other !== place) });
     }
     return true;
+  }
+
+  #keep(places: Quarn["storage"]["value"]): void {
+    this.#quarn.change(() => {
+      this.#quarn.storage.value = places;
+      noteDeed(this.#quarn);
+    });
   }
 
   /** How large files are. Refuses where there is no room for them. */
