@@ -22,15 +22,20 @@ const leftIn = (args: string[]) =>
 
 /** The launch to start anew with, where this one is too long to be handed over. */
 export function shortened(launch: Launch): Launch | undefined {
-  const { args, folder } = launch;
+  const { args } = launch;
   if (leftIn(args) || packed(launch).launch.length <= ROOM) return undefined;
   const name = randomUUID();
   mkdirSync(dirname(leftFile(name)), { recursive: true });
   writeFileSync(leftFile(name), JSON.stringify(args), { mode: PRIVATE });
-  // A run from the sources has Electron's own arguments first, up to the application's folder.
+  return { ...launch, args: [...switchesIn(launch), LEFT + name] };
+}
+
+/** The arguments that say how the program runs, and not what it opens. */
+export function switchesIn({ args, folder }: Launch): string[] {
+  // A run from the sources has Electron's own first, up to the application's folder.
   const own = args.findIndex((argument) => resolve(folder, argument) === app.getAppPath());
-  const kept = args.filter((argument, at) => at <= own || argument.startsWith("-"));
-  return { ...launch, args: [...kept, LEFT + name] };
+  const isSwitch = (argument: string) => argument.startsWith("-") && !argument.startsWith(LEFT);
+  return args.filter((argument, at) => at <= own || isSwitch(argument));
 }
 
 /** All that a launch was asked for. What it has left in a file is there once. */

@@ -20,6 +20,7 @@ import { broadcast, isLeaving } from "./page-windows";
 import { LOAD_PANEL_AFTER_MS, loadPanel, makePanel } from "./panel";
 import { followQuitting, launchAgain } from "./quitting";
 import { register } from "./registration";
+import { followReplacement } from "./replaced";
 import { allowAgent } from "./server/agent";
 import { linkCommand } from "./server/binary";
 import { denyPermissions } from "./sign-in-page";
@@ -154,6 +155,7 @@ async function startOthers() {
   startExtension();
   startUpdates(updateRestart, (state) => broadcast("updatesChanged", state));
   makePanel();
+  followReplacement();
   clock.setTimeout(() => isLeaving() || loadPanel(), LOAD_PANEL_AFTER_MS);
 }
 

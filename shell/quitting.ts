@@ -6,7 +6,8 @@ import { flushAnalytics } from "./analytics";
 import { image } from "./app-image";
 import { mayQuit } from "./ask-before-quitting";
 import { stopClientApi } from "./client-api";
-import type { Launch } from "./launch";
+import { AT_LOGIN, type Launch, thisLaunch } from "./launch";
+import { switchesIn } from "./long-launch";
 import { isLeaving, leave } from "./page-windows";
 import { endPrograms } from "./server/programs";
 import { surroundings } from "./surroundings";
@@ -76,10 +77,20 @@ function removeShortcut() {
 /** Waits for the process that its first argument names, and becomes the program of the others. */
 const AFTERWARDS = '(while kill -0 "$0" 2>/dev/null; do sleep 0.1; done; exec "$@") &';
 
+/** Ends, once all work is saved or given up, and starts again with nothing to open. */
+export async function startAnew() {
+  if ((await mayQuit()) === false) return;
+  const launch = thisLaunch();
+  launchAgain({ ...launch, args: switchesIn(launch).filter((one) => one !== AT_LOGIN) });
+  leave();
+  app.quit();
+}
+
 /** Has a launch that came while the application ends happen after that. */
 export function launchAgain({ program, args, folder }: Launch) {
-  if (image()) {
-    // Electron's own way leaves the program no right to mount the image that it is in.
+  if (image() || (app.isPackaged && surroundings.platform === "linux")) {
+    // Electron's own way leaves the program no right to mount the image that it is in, and fails where a
+    // package was replaced.
     const command = ["-c", AFTERWARDS, String(process.pid), program, ...args];
     spawn("sh", command, { cwd: folder, detached: true, stdio: "ignore" }).unref();
   } else {

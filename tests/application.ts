@@ -74,7 +74,7 @@ function isRunning(id: number): boolean {
   return runs(id) && !(existsSync(about) && readFileSync(about, "utf8") === "");
 }
 
-async function hasEnded(id: number): Promise<void> {
+export async function hasEnded(id: number): Promise<void> {
   while (isRunning(id)) await new Promise((done) => setTimeout(done, 20));
 }
 

@@ -2,11 +2,13 @@ import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import {
+  copyFileSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -18,6 +20,7 @@ import type { Page } from "playwright-core";
 import { afterAll, expect, test, vi } from "vitest";
 import { listen } from "../standins/listen";
 import { electron } from "../tools/electron";
+import { hasEnded } from "./application";
 import { startElectron } from "./launch";
 import { connect, pageOf } from "./pages";
 
@@ -124,7 +127,18 @@ test.runIf(process.platform === "linux")(
     const updated = await shown();
     expect(readFileSync(image, "utf8")).toBe(String(next));
 
-    updated.evaluate(() => window.quarn.quit()).catch(() => {});
-    await vi.waitFor(() => expect(isHeld()).toBe(false));
+    // A package that is installed by hand puts other files in the place of those that run.
+    const files = inBuild("resources/app.asar");
+    copyFileSync(files, `${files}.new`);
+    renameSync(`${files}.new`, files);
+    const before = holder();
+    rmSync(join(data, "DevToolsActivePort"));
+    updated.reload().catch(() => {});
+    const again = await shown();
+    const last = holder();
+    expect(last).not.toBe(before);
+
+    again.evaluate(() => window.quarn.quit()).catch(() => {});
+    await hasEnded(last);
   },
 );
