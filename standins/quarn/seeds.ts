@@ -1,5 +1,6 @@
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
+import { noteDeed } from "./keeping/last-deed";
 import { spareFilesOf } from "./keeping/spare-files";
 import type { Quarn } from "./quarn";
 import { filesIn } from "./settings/file-folders";
@@ -28,6 +29,7 @@ export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
       quarn.deriveAll();
       spareFilesOf(quarn).keepForLostRecords(lost);
       seedOf(quarn).value = seed;
+      noteDeed(quarn);
     });
   } finally {
     quarn.isResting = false;
