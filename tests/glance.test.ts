@@ -19,11 +19,17 @@ test("a question pops out, and an answer that is refused comes back to it with t
   await app.simulation({
     notify: { id: "lamp", title: "Is the lamp fine?", choices, pictureSha256: [picture] },
   });
+  // Newer ones stand above it under the bell, and fill what can be seen there.
+  const body = "It is dark.\n".repeat(20);
+  for (const id of ["roof", "door"])
+    await app.simulation({ notify: { id, title: `Is the ${id} shut?`, body, choices } });
   const popped = window.getByRole("region", { name: "New notifications" });
   await popped.getByRole("button", { name: "Is the lamp fine?" }).click();
 
   const inbox = window.getByRole("dialog", { name: "Notifications" });
   const card = inbox.getByRole("article").filter({ hasText: "Is the lamp fine?" });
+  const top = async (of: typeof card) => (await of.boundingBox())?.y ?? Number.NaN;
+  await expect.poll(async () => (await top(card)) - (await top(inbox))).toBeLessThan(60);
   await card.getByRole("button", { name: "Sent with: Is the lamp fine?" }).click();
   const large = window.getByRole("dialog", { name: "Picture" });
   await large.waitFor();
