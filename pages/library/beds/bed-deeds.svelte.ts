@@ -8,6 +8,7 @@ import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
 import { Attempt } from "../../kit/attempt.svelte";
 import { Command } from "../../kit/command.svelte";
+import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
 import { fieldTypedIn } from "../../kit/meant-for-page";
@@ -28,6 +29,11 @@ const underWay = new Import();
 
 /** The places where a folder is being made. */
 const foldersMade = new UnderWay();
+
+function goneWords(gone: number, left: number): string {
+  if (left === 0) return "What was to be moved is gone";
+  return `${gone} of the ${gone + left} to be moved ${gone > 1 ? "are" : "is"} gone`;
+}
 
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
@@ -131,10 +137,14 @@ export class BedDeeds {
     }, [id]);
   }
 
-  move(items: readonly string[], to: string): Promise<boolean> {
-    const isFolder = (item: string) => folderOf(item) !== item;
-    const bedIds = items.filter((item) => !isFolder(item));
-    const folderIds = items.filter(isFolder).map(folderOf);
+  /** What others have deleted meanwhile cannot come along, and that is said. */
+  async move(items: readonly string[], to: string): Promise<boolean> {
+    const moving = new Set(items);
+    const bedIds = live.beds.flatMap(({ id }) => (moving.has(id) ? [id] : []));
+    const folderIds = live.folders.flatMap(({ id }) => (moving.has(folderItem(id)) ? [id] : []));
+    const left = bedIds.length + folderIds.length;
+    if (left < moving.size) refusedHere(goneWords(moving.size - left, left));
+    if (left === 0) return false;
     return this.#act(
       () => folders.move({ bedIds, folderIds, toFolderId: folderOf(to) }),
       folderIds.length > 0 ? [] : bedIds,
