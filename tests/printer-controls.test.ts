@@ -198,7 +198,7 @@ test("a tray is set to another filament, whose colour is chosen anew", async () 
   expect((await printer("Cedar")).trays[2]).toMatchObject(now);
 });
 
-test("an end G-code stays when it is refused, and while another kind of changer is looked at", async () => {
+test("what is written for a changer stays when it is refused, and while another kind is looked at", async () => {
   const { window } = app;
   await open("Alder");
   const end = window.getByRole("textbox", { name: "End G-code" });
@@ -206,12 +206,18 @@ test("an end G-code stays when it is refused, and while another kind of changer 
   const kind = window.getByRole("combobox", { name: "Plate changer" });
   const before = await kind.inputValue();
   await end.fill("G28");
+  const corners = window.getByRole("textbox", { name: "Corners kept clear" });
+  await window.getByRole("button", { name: "Change…" }).click();
+  await corners.fill("0x0, 9x0, 9x9");
   await app.go("/queue");
   await open("Alder");
   await kind.selectOption({ label: "Plate clearer" });
   await expect.poll(() => end.inputValue()).toMatch(/pushes the parts off/);
+  expect(await corners.count()).toBe(0);
   await kind.selectOption(before);
   await expect.poll(() => end.inputValue()).toBe("G28");
+  expect(await corners.inputValue()).toBe("0x0, 9x0, 9x9");
+  await corners.press("Escape");
   await window.getByText("Not saved").waitFor();
   await app.refuse("PrinterService.SetPlateChanger", "The kit is busy");
   await save.click();
