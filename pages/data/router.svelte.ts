@@ -13,7 +13,7 @@ interface Entry {
   notes: Map<string, unknown>;
 }
 
-const partsOf = (path: string) => (path.split("?")[0] ?? "").split("/").filter(Boolean);
+export const partsOf = (path: string) => (path.split("?")[0] ?? "").split("/").filter(Boolean);
 
 const entryFor = (path: string): Entry => ({
   path,

@@ -3,16 +3,19 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { Navigation } from "../../bridge/navigation";
 import { router } from "../data/router.svelte";
 import { undoable } from "../data/undo";
+import { toasts } from "../kit/floating/toasts.svelte";
 import { onboarding } from "../setup/onboarding.svelte";
 import { obey, toggleSearch } from "./commands";
 import { selectAll } from "./edit-menu";
 import { notifications } from "./notices/notifications.svelte";
 import { HOME, opened } from "./opened/opened.svelte";
 import { finder } from "./search/finder.svelte";
+import { noteTyped } from "./typed-words";
 
 const quarn = {
   closeWindow: vi.fn(),
   setOnboarding: vi.fn(),
+  unsaved: vi.fn(),
   sendFile: () => new Promise(() => {}),
 };
 
@@ -72,6 +75,20 @@ test("what is asked of the page in front is no step", () => {
   expect(router.query.get("add")).toBe("1");
   obey(":back");
   expect(router.path).toBe("/queue");
+});
+
+test("a page does not go with what is typed in its sheet, unless the person says so", () => {
+  onboarding.open = false;
+  obey("/printers");
+  document.body.innerHTML = '<div aria-modal="true"><input type="text"></div>';
+  noteTyped({ target: document.querySelector("input") } as unknown as Event);
+  obey("/queue");
+  expect(router.path).toBe("/printers");
+  toasts.list.at(-1)?.onclick?.();
+  expect(router.path).toBe("/queue");
+  document.body.innerHTML = "";
+  obey("/printers");
+  expect(router.path).toBe("/printers");
 });
 
 test("closing takes the shown file first, then the window", () => {

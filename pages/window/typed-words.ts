@@ -2,11 +2,19 @@ import { holdWork } from "../data/unsaved-work";
 
 /** The field that a person types in. Names and the like are handed over when it is left. */
 const typing = {};
+/** The sheet in which something was typed last, if it was in one. */
+let sheet: Element | null = null;
 
 export function noteTyped({ target }: Event): void {
-  const { type } = target as HTMLInputElement;
-  if (type === "text" || type === "textarea") holdWork(typing, "words");
+  const field = target as HTMLInputElement;
+  if (field.type !== "text" && field.type !== "textarea") return;
+  holdWork(typing, "words");
+  // What was searched for is soon typed again.
+  if (field.role !== "combobox") sheet = field.closest("[aria-modal=true]");
 }
+
+/** What is typed there would go with its page. */
+export const isSheetTypedIn = (): boolean => sheet?.checkVisibility() ?? false;
 
 /** What a field does when it is left may take a turn to begin. */
 export function noteLeft(): void {
