@@ -83,7 +83,10 @@ function entryOf(element: Element): HTMLElement | undefined {
   return undefined;
 }
 
-/** What is around a place before `next` and takes the focus, or the last heading above the place. */
+/**
+ * What is around a place before `next` and takes the focus, or the last heading above the place; the
+ * page's where there is none.
+ */
 function above(place: HTMLElement, next?: Element): HTMLElement | undefined {
   const isAbove = (heading: Element) => {
     const under = place.contains(heading) ? next : place;
@@ -99,5 +102,5 @@ function above(place: HTMLElement, next?: Element): HTMLElement | undefined {
     const heading = [...around.querySelectorAll<HTMLElement>(HEADING)].findLast(isAbove);
     if (heading) return heading;
   }
-  return undefined;
+  return [...document.querySelectorAll("h1")].find(isThere);
 }

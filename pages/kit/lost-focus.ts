@@ -69,20 +69,24 @@ function focusOn(element: HTMLElement | null | undefined): void {
  */
 export function leadOnFrom(place: Place): void {
   end();
-  const since = performance.now();
+  let isQuick = true;
   const look = () => {
     const control = place[0]?.element;
     const isOff = control?.isConnected && control.matches(":disabled");
-    const isAtWork = control?.ariaBusy === "true" || performance.now() - since < WORK_MS;
+    const isAtWork = isQuick || control?.ariaBusy === "true";
     if (isFocusFree() && isOff && isAtWork) return changed.observe(document.body, CHANGES);
     end();
     if (isFocusFree()) focusOn(heirOf(place));
   };
   const changed = new MutationObserver(look);
   // Whoever knows a better place has said so by then.
-  const looks = [0, WORK_MS].map((wait) => setTimeout(look, wait));
+  const soon = setTimeout(look);
+  const late = setTimeout(() => {
+    isQuick = false;
+    look();
+  }, WORK_MS);
   end = () => {
-    for (const wait of looks) clearTimeout(wait);
+    for (const timer of [soon, late]) clearTimeout(timer);
     changed.disconnect();
   };
 }
