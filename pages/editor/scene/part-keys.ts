@@ -1,5 +1,6 @@
 interface Keyed {
   readonly chosen: string[];
+  readonly removable: boolean;
   escape(): void;
   remove(): void;
   duplicate(): void;
@@ -20,10 +21,11 @@ export function partAction(
   scene: Omit<Keyed, "escape" | "chooseAll">,
   { key, metaKey, ctrlKey, shiftKey, repeat }: KeyboardEvent,
 ): (() => void) | undefined {
+  const once = (run: () => void) => (repeat ? () => {} : run);
+  if (key === "Backspace" || key === "Delete")
+    return scene.removable ? once(() => scene.remove()) : undefined;
   if (scene.chosen.length === 0) return undefined;
   const withCommand = metaKey || ctrlKey;
-  const once = (run: () => void) => (repeat ? () => {} : run);
-  if (key === "Backspace" || key === "Delete") return once(() => scene.remove());
   if (withCommand && key.toLowerCase() === "d") return once(() => scene.duplicate());
   if (!withCommand && key.toLowerCase() === "r")
     return once(() => scene.turnChosen(shiftKey ? -90 : 90));

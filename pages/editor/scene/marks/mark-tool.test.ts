@@ -93,6 +93,17 @@ test("Escape puts a mark back, then edits none, then chooses none", () => {
   expect(at.scene.chosen).toEqual([]);
 });
 
+test("Delete takes the mark that is outlined, and its part only once that is gone", () => {
+  at.scene.setMarks([mark("text", 3, 3)]);
+  at.click(top(5, 5));
+  at.key("Delete");
+  expect(at.told.removeMark.mock.calls).toEqual([["cube", "text"]]);
+  expect(at.told.remove).not.toHaveBeenCalled();
+  at.scene.setMarks([]);
+  at.key("Delete");
+  expect(at.told.remove.mock.calls).toEqual([[["cube"]]]);
+});
+
 test("marks come and go with their parts and their words", () => {
   const lying = (place: Partial<MarkPlace>) =>
     mark("side", 0, 0, { place: { ...mark("", 0, 0).place, ...place } });

@@ -29,8 +29,9 @@ export class MarkTool {
     this.#told = told;
   }
 
-  get edited(): boolean {
-    return this.#edited !== undefined;
+  /** The one that is outlined. */
+  get edited(): MarkName | undefined {
+    return this.#edited && this.#shapes.find((one) => isSame(one, this.#edited));
   }
 
   set(shapes: readonly MarkShape[]): void {
