@@ -10,7 +10,7 @@ import {
 } from "node:fs";
 import { rm } from "node:fs/promises";
 import { isAbsolute, join, relative, sep } from "node:path";
-import { ARRIVING, pathIn, SHA256 } from "../blobs";
+import { ARRIVING, pathIn, SHA256, sha256On } from "../blobs";
 import type { Quarn } from "../quarn";
 
 /** Folders that hold files by their hash, beside whatever else people keep in them. */
@@ -99,6 +99,15 @@ export function clearArriving(folder: string): void {
     // The files beside it can be had also from a drive that can only be read.
     console.error(`what was on its way stays in ${arriving}: ${error}`);
   }
+}
+
+/** Whether a folder has files that are not in another one, other than damaged ones. */
+export async function holdsMore(folder: string, other: string): Promise<boolean> {
+  for (const hash of filesIn(folder)) {
+    if (existsSync(pathIn(other, hash))) continue;
+    if ((await sha256On(pathIn(folder, hash)).catch(() => hash)) === hash) return true;
+  }
+  return false;
 }
 
 /**

@@ -19,6 +19,8 @@ const drive = vi.hoisted(() => ({
   isReadOnly: false,
   isFull: false,
   areRecordsFull: false,
+  /** It gives none of its files for a moment. */
+  isBusy: false,
   /** Files arrive there once this is over. */
   slowness: Promise.resolve(),
   has: (path: unknown) => drive.path !== "" && String(path).startsWith(drive.path),
@@ -35,6 +37,12 @@ vi.mock("node:fs", async (original) => {
     statfsSync: (path: string) => {
       const disk = real.statfsSync(path);
       return drive.has(path) && drive.isFull ? Object.assign(disk, { bavail: 0 }) : disk;
+    },
+    createReadStream: (path: string, how: object) => {
+      const file = real.createReadStream(path, how);
+      if (drive.isBusy && drive.has(path))
+        file.destroy(Object.assign(new Error("it took too long"), { code: "ETIMEDOUT" }));
+      return file;
     },
     writeSync: (...args: Parameters<typeof real.writeSync>) => {
       if (drive.areRecordsFull) throw Object.assign(new Error("no space left"), { code: "ENOSPC" });
@@ -79,6 +87,7 @@ afterEach(() => {
     isReadOnly: false,
     isFull: false,
     areRecordsFull: false,
+    isBusy: false,
     slowness,
   });
 });
@@ -194,6 +203,20 @@ test("a damaged file stays behind while the others move, and is told", async () 
   const [notice] = quarn.notifications.list();
   const aside = /kept in (.*)\.$/.exec(notice?.body ?? "")?.[1] ?? "";
   expect(readFileSync(join(aside, files[1] ?? ""), "utf8")).toBe("B");
+});
+
+test("files that a drive does not give for a moment can still be had from there, and come later", async () => {
+  const { quarn, move, moved, moveAll, put, report } = await withDrive();
+  const files = await put("a", "b", "c");
+  await moveAll(drive.path);
+  drive.isBusy = true;
+  await move("");
+  await vi.waitFor(async () => expect((await report())?.move?.problem).toContain("read"));
+  drive.isBusy = false;
+  expect(files.map((file) => quarn.blobs.has(file))).toEqual([true, true, true]);
+  await move("");
+  await moved();
+  expect(filesIn(quarn.blobs.own)).toEqual(expect.arrayContaining(files));
 });
 
 test("files can be had and taken from a drive that can only be read, but for a damaged one", async () => {

@@ -12,6 +12,7 @@ import {
   claim,
   clearArriving,
   filesIn,
+  holdsMore,
   isOfCopy,
   isWithin,
   ownerOf,
@@ -230,6 +231,8 @@ class Storage {
         console.error(`files that have left ${place} stay there too: ${error}`);
       }
       if (!this.#mayGoTo(to)) return false;
+      if (await holdsMore(place, to))
+        throw refusal(`Some files in ${place} cannot be read at the moment`);
       this.#keep({ ...storage.value, others: blobs.others.filter((other) => other !== place) });
     }
     return true;
