@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AxeResults, ElementContext, RunOptions } from "axe-core";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Navigation } from "../bridge/navigation";
 import { type Application, openApplication } from "./application";
@@ -292,4 +292,21 @@ test("after a press the keyboard goes on from what came of it, which is said", a
   await leadsTo("Type its address instead");
   await enter("button", "Cancel");
   await leadsTo("Use a quarn on another computer");
+});
+
+test("in the few colours of a person's own choice it can be seen what is on and which page is shown", async () => {
+  const { window } = app;
+  await window.emulateMedia({ forcedColors: "active" });
+  const looksElse = async (it: Locator, change: () => Promise<unknown>) => {
+    const before = await it.screenshot();
+    await change();
+    await settled(window);
+    expect((await it.screenshot()).equals(before)).toBe(false);
+  };
+  await app.go("/settings");
+  await section("Watching prints")();
+  const watches = window.getByRole("switch").first();
+  await looksElse(watches, () => watches.press("Enter"));
+  await looksElse(window.getByRole("option", { name: "History" }), () => app.go("/history"));
+  await window.emulateMedia({ forcedColors: null });
 });
