@@ -150,7 +150,9 @@ export class Edits {
       const set = plates.find(({ id }) => id === beside)?.groupId ?? inSet;
       const last = plates.findLast(({ groupId }) => groupId === set);
       const isThere = plates.some((plate) => plate.id === made?.id);
-      if (!last || isThere) return plates;
+      if (isThere || plates.length === 0) return plates;
+      // The set may have another id since: a plate finds that by itself.
+      if (!last) return made ? [...plates, made] : plates;
       const { groupId, folderId } = last;
       made = { ...(made ?? plateLike(last)), groupId, folderId };
       return plates.toSpliced(plates.indexOf(last) + 1, 0, made);
