@@ -249,6 +249,7 @@ test("a person hears of damaged records, and of some that are gone", async () =>
   writeAlways();
   const { folder, quarn, client, close } = await testQuarn();
   await client(BedService).createBed({});
+  const printerId = addRowan(quarn);
   quarn.records.tidy();
   close();
   const path = join(folder, "records");
@@ -258,6 +259,8 @@ test("a person hears of damaged records, and of some that are gone", async () =>
   const again = await testQuarn({ folder });
   const { notifications } = await again.client(NotificationService).listNotifications({});
   expect(notifications[0]?.body).toContain("records damaged");
+  // What said that its plate is full may be what was lost.
+  expect(again.quarn.printers.get(printerId)?.plateClear).toBe(false);
   expect((await again.client(BedService).listBeds({})).beds).toHaveLength(1);
   again.close();
   rmSync(path);

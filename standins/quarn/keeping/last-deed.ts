@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Quarn } from "../quarn";
 import { numberOf } from "../settings/file-folders";
-import { replaceFile } from "./replace-file";
 
 const noteIn = ({ folder }: Quarn) => join(folder, "last deed");
 
@@ -33,9 +32,9 @@ export function noteDeed(quarn: Quarn): void {
   lastDeed(quarn).value = randomUUID();
   quarn.records.afterwards(() => {
     try {
-      replaceFile(noteIn(quarn), JSON.stringify(deedKnown(quarn)));
+      // Nobody waits until a slow disk has it: records that are taken for an earlier copy do no harm.
+      writeFileSync(noteIn(quarn), JSON.stringify(deedKnown(quarn)), { mode: 0o600 });
     } catch (error) {
-      // The next start then takes the records for an earlier copy, which does no harm.
       console.error(`what was done last is noted only in the records: ${error}`);
     }
   });

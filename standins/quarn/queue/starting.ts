@@ -41,6 +41,7 @@ function send(quarn: Quarn, job: Job, printer: Printer, changer: string): void {
   const seconds = Math.max(60, slice.estimateSeconds);
   const { material } = slice;
   begin(quarn, machine, { jobId: job.id, name, material, seconds, layers, changer });
+  noteDeed(quarn);
 }
 
 /**
@@ -62,7 +63,6 @@ export function startReady(quarn: Quarn): void {
       quarn.records.changeIfKept(() => {
         const print = prepared(quarn, job, bed, inItsFilaments(slice, bed, free));
         send(quarn, print, free, changerOf(free));
-        noteDeed(quarn);
       });
     } catch (error) {
       problem = diskProblem(error);
