@@ -187,6 +187,14 @@ test("files go nowhere where there is no room, and it is said once why", async (
   await vi.waitFor(async () => expect((await report())?.move?.problem).toBe(why));
   expect([quarn.blobs.folder, told.mock.calls]).toEqual([quarn.blobs.own, []]);
   drive.isFull = false;
+  const writeAgain = slowDown();
+  await move(drive.path);
+  // All has come, but not the word for it.
+  drive.areRecordsFull = true;
+  writeAgain();
+  await vi.waitFor(async () => expect((await report())?.move?.problem).toContain("is full"));
+  expect(filesIn(quarn.blobs.own)).not.toEqual([]);
+  drive.areRecordsFull = false;
   await move(drive.path);
   await moved();
 });

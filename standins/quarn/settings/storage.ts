@@ -7,7 +7,7 @@ import { isShared } from "../keeping/alone";
 import { noteDeed } from "../keeping/last-deed";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { found, invalid, refusal, unkept } from "../refusals";
+import { found, invalid, refusal, sentenceOf, unkept } from "../refusals";
 import {
   claim,
   clearArriving,
@@ -219,7 +219,9 @@ class Storage {
     if (to !== blobs.own) claim(to, this.#quarn);
     this.#keep({ folder: to === blobs.own ? "" : to, others: [...new Set(others)], to: "" });
     // What cannot be taken back waits until it is written down.
-    if (await records.kept().catch(() => true)) return false;
+    await records.kept().catch((error) => {
+      throw refusal(sentenceOf(error));
+    });
     for (const place of this.#sources) {
       try {
         // Where a copy of this quarn's data needs them too, they stay.
