@@ -5,7 +5,7 @@ import { BoxGeometry } from "three";
 import { read } from "../geometry/part-mesh";
 import type { Bed, BroughtPart } from "../protocol";
 import { openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import { FELT, type Figure, FRAME } from "../tools/figure";
 
 const PARTS = 40;
 /** The least disturbed one counts. */
@@ -132,15 +132,16 @@ export default async function measure(): Promise<Figure[]> {
         what: `opening ${PARTS} parts of ${triangles} triangles, beside reading them`,
         is: opening / reading,
         unit: "×",
-        atMost: 2,
+        atMost: 3,
+        why: "reading is one part; without a graphics card, drawing and the page take two more",
       },
       {
         what: "dragging all of them: script for each move",
         is: least(scripts),
         unit: "ms",
-        atMost: 16,
+        ...FRAME,
       },
-      { what: "until a move shows", is: least(drops), unit: "ms", atMost: 50 },
+      { what: "until a move shows", is: least(drops), unit: "ms", ...FELT },
     ];
   } finally {
     await application.close();

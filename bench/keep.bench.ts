@@ -1,7 +1,7 @@
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { keep, same } from "../pages/server/compare";
 import { ListBedsResponseSchema } from "../protocol";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 import { median } from "./median";
 
 const BEDS = 5000;
@@ -42,6 +42,7 @@ export default async function measure(): Promise<Figure[]> {
       is: keeping / comparing,
       unit: "×",
       atMost: 2,
+      why: "each is looked at once to be compared, and once more to be kept",
     },
     {
       what: "beds that are new objects after one change",
@@ -49,6 +50,7 @@ export default async function measure(): Promise<Figure[]> {
       unit: "",
       atMost: 1,
       atLeast: 1,
+      why: "the others would be drawn anew",
     },
   ];
 }

@@ -5,8 +5,8 @@ import { shadowOf } from "../engine/shadow";
 import { matrixOf, STRAIGHT } from "../engine/turn";
 import { type Soup, sizeOf } from "../standins/quarn/mesh/soup";
 import { writeStl } from "../standins/quarn/mesh/stl";
+import { FELT, type Figure } from "../tools/figure";
 import { platesOfBoxes } from "./boxes";
-import type { Figure } from "./figure";
 import { keysOf, MIXED, type PartSet, SETS, SHAPES } from "./part-sets";
 
 const ROUNDS = 15;
@@ -65,6 +65,7 @@ function platesFor(set: PartSet): Figure {
     is: arrange(keys.map(item)).length,
     unit: "",
     atMost: set.plates,
+    why: "a closer packing is known",
   };
 }
 
@@ -79,13 +80,25 @@ export default async function measure(): Promise<Figure[]> {
   const large = knot.getAttribute("position").array as Float32Array;
   return [
     ...SETS.map(platesFor),
-    { what: `laying ${MIXED.what} out`, is: time(() => arrange(mixed)), unit: "ms", atMost: 1000 },
-    { what: "a check of 20 parts in a drag", is: drag(twenty), unit: "ms", atMost: 5 },
+    {
+      what: `laying ${MIXED.what} out`,
+      is: time(() => arrange(mixed)),
+      unit: "ms",
+      atMost: 1000,
+      why: "a person waits for it",
+    },
+    {
+      what: "a check of 20 parts in a drag",
+      is: drag(twenty),
+      unit: "ms",
+      atMost: 5,
+      why: "it shares a frame with all else",
+    },
     {
       what: `the shadow of ${large.length / 9} triangles`,
       is: time(() => shadowOf(large, matrixOf(STRAIGHT), 1)),
       unit: "ms",
-      atMost: 50,
+      ...FELT,
     },
   ];
 }

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import { FELT, type Figure, SEEN } from "../tools/figure";
 
 const ROUNDS = 8;
 const TYPED = ["h", "ho", "hoo", "hook", "e", "er"];
@@ -105,12 +105,12 @@ export default async function measure(): Promise<Figure[]> {
     await time(type, "hooks");
     const lines = await redrawn(page);
     return [
-      { what: "a key in the search over 5,000 beds", is: slowest, unit: "ms", atMost: 50 },
+      { what: "a key in the search over 5,000 beds", is: slowest, unit: "ms", ...FELT },
       {
         what: "opening one of 300 folders",
         is: least.get("folder") ?? Number.NaN,
         unit: "ms",
-        atMost: 100,
+        ...SEEN,
       },
       {
         what: "lines drawn anew for one changed bed",
@@ -118,6 +118,7 @@ export default async function measure(): Promise<Figure[]> {
         unit: "",
         atMost: 1,
         atLeast: 1,
+        why: "a list that is drawn anew loses its place",
       },
     ];
   } finally {

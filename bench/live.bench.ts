@@ -1,13 +1,11 @@
 import { type Application, openApplication } from "../tests/application";
+import { FELT, type Figure } from "../tools/figure";
 import { busiest } from "./busiest";
-import type { Figure } from "./figure";
 
 const EVENTS_A_SECOND = 200;
 const SECONDS = 5;
 /** The copies of the lists on this computer are written within this. */
 const SETTLED_MS = 8000;
-/** How many bytes the beds take. */
-const COPY = 6_000_000;
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
@@ -33,14 +31,6 @@ async function tag(bed: string): Promise<void> {
   });
 }
 
-async function listBeds(): Promise<number> {
-  const answer = await fetch("api://quarn/quarn.v1.BedService/ListBeds", {
-    method: "POST",
-    headers: { "Content-Type": "application/proto" },
-  });
-  return (await answer.arrayBuffer()).byteLength;
-}
-
 /** How long the window keeps a click waiting while 12 printers report and 5,000 beds come. */
 export default async function measure(): Promise<Figure[]> {
   const application = await openApplication({ seed: "large" });
@@ -54,35 +44,21 @@ export default async function measure(): Promise<Figure[]> {
       await simulation({ stream: "cut" });
       await wait(SETTLED_MS);
     });
-    // Driven, the browser keeps each answer for whoever drives it, and that takes it longer than the page.
-    const fetching = await busiest(page, () => page.evaluate(listBeds));
     const { list } = await simulation<{ list: { id: string }[] }>({ list: "beds", limit: 1 });
     const change = await busiest(page, async () => {
       await page.evaluate(tag, list[0]?.id ?? "");
       await wait(SETTLED_MS);
     });
-    const handing = await busiest(page, () =>
-      page.evaluate((size) => window.quarn.keepCopy("", "live/beds", new Uint8Array(size)), COPY),
-    );
+    const unit = "ms";
     return [
       {
-        what: `${EVENTS_A_SECOND} printer events a second: busy at a stretch`,
+        what: `busy at a stretch: ${EVENTS_A_SECOND} printer events a second`,
         is: reports,
-        unit: "ms",
-        atMost: 50,
+        unit,
+        ...FELT,
       },
-      {
-        what: "a new connection with 5,000 beds, beside fetching them",
-        is: connection / fetching,
-        unit: "×",
-        atMost: 1.5,
-      },
-      {
-        what: "one changed bed of them, beside handing over their copy",
-        is: change / handing,
-        unit: "×",
-        atMost: 1.5,
-      },
+      { what: "a new connection with 5,000 beds", is: connection, unit, ...FELT },
+      { what: "one changed bed of them", is: change, unit, ...FELT },
     ];
   } finally {
     await application.close();

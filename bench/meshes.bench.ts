@@ -2,7 +2,7 @@ import { EdgesGeometry } from "three";
 import { MeshBVH } from "three-mesh-bvh";
 import { creasesOf } from "../geometry/crease-lines";
 import { read } from "../geometry/part-mesh";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 import { knot } from "./knot";
 import { median } from "./median";
 
@@ -23,12 +23,14 @@ export default async function measure(): Promise<Figure[]> {
       is: reading / index,
       unit: "×",
       atMost: 2,
+      why: "beside its index, a part is only to be copied and measured",
     },
     {
       what: "speed of their creases, beside the library's",
       is: edges / creases,
       unit: "×",
       atLeast: 4,
+      why: "a part shows its creases as it opens",
     },
   ];
 }

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import { type Figure, SEEN } from "../tools/figure";
 import { knot } from "./knot";
 
 const PERCENTS = 12;
@@ -101,9 +101,9 @@ export default async function measure(): Promise<Figure[]> {
     const unit = "ms";
     return [
       { what: "calls wait while a plain plate prints, watched", is: plain.call, unit },
-      { what: "while one of 2,000,000 triangles does", is: fine.call, unit, atMost: 100 },
-      { what: "its pictures", is: fine.picture, unit, atMost: 100 },
-      { what: "while its film is made", is: filmed.call, unit, atMost: 100 },
+      { what: "while one of 2,000,000 triangles does", is: fine.call, unit, ...SEEN },
+      { what: "its pictures", is: fine.picture, unit, ...SEEN },
+      { what: "while its film is made", is: filmed.call, unit, ...SEEN },
       { what: "until that is there", is: seconds, unit: "s" },
     ];
   } finally {

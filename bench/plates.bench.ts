@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openApplication } from "../tests/application";
+import { type Figure, SEEN } from "../tools/figure";
 import { busiest } from "./busiest";
-import type { Figure } from "./figure";
 import { knot } from "./knot";
 
 const CARDS = 12;
@@ -60,9 +60,16 @@ export default async function measure(): Promise<Figure[]> {
         what: `${await plates.count()} plates in 3D opening: busy at a stretch`,
         is: opening,
         unit: "ms",
-        atMost: 100,
+        ...SEEN,
       },
-      { what: "pictures of them drawn in 3 s at rest", is: drawn, unit: "", atMost: 0, atLeast: 0 },
+      {
+        what: "pictures of them drawn in 3 s at rest",
+        is: drawn,
+        unit: "",
+        atMost: 0,
+        atLeast: 0,
+        why: "the window stays open all day",
+      },
     ];
   } finally {
     await application.close();

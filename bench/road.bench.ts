@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 
 const CALL = "/quarn.v1.QueueService/ListQueue";
 const ANSWER = randomBytes(2000);
@@ -77,12 +77,14 @@ export default async function road(): Promise<Figure[]> {
         is: through / straight,
         unit: "×",
         atMost: 1.5,
+        why: "every click goes this way",
       },
       {
         what: "speed of a cached 20 MB file, beside a plain read",
         is: local / cached,
         unit: "×",
         atLeast: 0.7,
+        why: "nothing but the disk should hold up a large part",
       },
     ];
   } finally {

@@ -4,7 +4,7 @@ import { svelte } from "@sveltejs/vite-plugin-svelte";
 import type { Page } from "playwright-core";
 import { build } from "vite";
 import { openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import { type Figure, SEEN } from "../tools/figure";
 
 const ROUNDS = 15;
 const STEPS = ["mount", "change", "tick", "unmount"] as const;
@@ -30,9 +30,21 @@ export default async function rows(): Promise<Figure[]> {
     const time = (step: string) => least.get(step) ?? Number.NaN;
     const mounting = time("mount kit") / time("mount bare");
     return [
-      { what: "3,000 rows made, beside bare markup", is: mounting, unit: "×", atMost: 1.3 },
-      { what: "one changed record among them", is: time("change kit"), unit: "ms", atMost: 8 },
-      { what: "all their ages a minute later", is: time("tick kit"), unit: "ms", atMost: 100 },
+      {
+        what: "3,000 rows made, beside bare markup",
+        is: mounting,
+        unit: "×",
+        atMost: 1.3,
+        why: "a long list is made of little else",
+      },
+      {
+        what: "one changed record among them",
+        is: time("change kit"),
+        unit: "ms",
+        atMost: 8,
+        why: "printers report many times a second",
+      },
+      { what: "all their ages a minute later", is: time("tick kit"), unit: "ms", ...SEEN },
     ];
   } finally {
     await application.close();

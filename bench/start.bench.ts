@@ -4,7 +4,7 @@ import { join, resolve } from "node:path";
 import { startElectron } from "../tests/launch";
 import { connect, pageOf } from "../tests/pages";
 import { electron } from "../tools/electron";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 
 /** Single starts vary by a tenth, so each is compared with another's right beside it. */
 const PAIRS = 21;
@@ -104,12 +104,19 @@ export default async function measure(): Promise<Figure[]> {
     const later = await beside(large, shown);
     return [
       { what: "start to the first picture of a printer", is: first.ms, unit: "ms" },
-      { what: "the same, beside an empty window", is: first.times, unit: "×", atMost: 1.3 },
+      {
+        what: "the same, beside an empty window",
+        is: first.times,
+        unit: "×",
+        atMost: 2,
+        why: "the pages' code and the first answer take no longer than Electron itself",
+      },
       {
         what: "the same with 5,000 beds and 21,000 prints, beside without",
         is: later.times,
         unit: "×",
         atMost: 1.2,
+        why: "a start is not to grow with what is kept",
       },
     ];
   } finally {

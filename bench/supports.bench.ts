@@ -3,7 +3,7 @@ import type { SupportWant } from "../geometry/held-triangles";
 import { facingDown, overhangs } from "../geometry/overhangs";
 import { boxOf, read } from "../geometry/part-mesh";
 import { estimateSupports } from "../pages/view3d/supports/estimate";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 import { knot } from "./knot";
 import { median } from "./median";
 
@@ -36,7 +36,12 @@ export default async function measure(): Promise<Figure[]> {
       removed: [],
     } as const;
     const request = { part, turn: UNTURNED, lowest, want: { ...want, added: facing, ...change } };
-    return { is: median(() => estimateSupports(request)), unit: "ms", atMost: STROKE };
+    return {
+      is: median(() => estimateSupports(request)),
+      unit: "ms",
+      atMost: STROKE,
+      why: "a brush asks for the next by then",
+    };
   };
   return [
     {

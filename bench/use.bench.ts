@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import type { Navigation } from "../bridge/navigation";
 import { type Application, openApplication } from "../tests/application";
-import type { Figure } from "./figure";
+import type { Figure } from "../tools/figure";
 
 /** The printers report at their usual pace, their cameras send pictures. */
 const WATCHED_MS = 20_000;
@@ -76,9 +76,16 @@ export default async function measure(): Promise<Figure[]> {
         is: (100_000 * busy) / WATCHED_MS,
         unit: "%",
         atMost: 15,
+        why: "it runs all day beside other work",
       },
       { what: "memory of both pages after an hour of use", is: after, unit: "MB" },
-      { what: "the same, beside its first part", is: after / warm, unit: "×", atMost: 1.1 },
+      {
+        what: "the same, beside its first part",
+        is: after / warm,
+        unit: "×",
+        atMost: 1.1,
+        why: "what grows in an hour fills a week",
+      },
     ];
   } finally {
     await application.close();

@@ -302,8 +302,12 @@ test("loading fresh plates clears only the plate that a person saw asked about",
   await sheet.waitFor({ state: "detached" });
   expect(await isClear()).toBe(false);
 
-  await load.click();
-  expect(await clear.isChecked()).toBe(true);
-  await sheet.getByRole("button", { name: "Save" }).click();
-  await expect.poll(isClear).toBe(true);
+  for (const isOn of [false, true]) {
+    await load.click();
+    expect(await clear.isChecked()).toBe(true);
+    if (!isOn) await clear.click();
+    await sheet.getByRole("button", { name: "Save" }).click();
+    await sheet.waitFor({ state: "detached" });
+    expect(await isClear()).toBe(isOn);
+  }
 });

@@ -4,8 +4,8 @@ import { pathToFileURL } from "node:url";
 import { type Plugin, rolldown } from "rolldown";
 import { compileModule } from "svelte/compiler";
 import ts from "typescript";
-import { type Figure, table } from "../bench/figure";
 import { electron } from "./electron";
+import { type Figure, table } from "./figure";
 import { provideFor } from "./system-packages";
 import { build } from "./targets";
 

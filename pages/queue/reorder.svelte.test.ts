@@ -86,6 +86,12 @@ test("a drop reports the move", () => {
   expect(reorder.dy).toBe(3 * ROW);
   pointer("a", "pointerup");
   expect(onmove).toHaveBeenLastCalledWith("a", "", ["b", "c", "d", "a"]);
+
+  // Escape is everybody's again.
+  const heard = vi.fn();
+  document.addEventListener("keydown", heard, { once: true });
+  press("a", "Escape");
+  expect(heard).toHaveBeenCalledOnce();
 });
 
 test("nothing is reported where nothing was moved", () => {

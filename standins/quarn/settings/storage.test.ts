@@ -128,12 +128,12 @@ const CORNERS = [0, 20, 20, 0].map((x, i): [number, number] => [x, i < 2 ? 0 : 2
 const BLOCK = raised(polygon(CORNERS), 10);
 
 test("a move takes nothing away before all is there, and can be given up, also when its drive is gone", async () => {
-  const { quarn, move, moved, moveAll, put, report } = await withDrive();
+  const { quarn, folder, close, move, moved, put, report } = await withDrive();
   const files = await put("a", "b", "c");
   const held = join(drive.path, "quarn files");
-  const allAreHere = async () => {
-    expect(files.map((file) => quarn.blobs.missing(file))).toEqual(files.map(() => ""));
-    const read = await Promise.all(files.map(async (file) => `${await quarn.blobs.read(file)}`));
+  const allAreHere = async ({ blobs } = quarn) => {
+    expect(files.map((file) => blobs.missing(file))).toEqual(files.map(() => ""));
+    const read = await Promise.all(files.map(async (file) => `${await blobs.read(file)}`));
     expect(read).toEqual(["a", "b", "c", "late", "later"].slice(0, files.length));
   };
   for (const isUnplugged of [true, false]) {
@@ -160,9 +160,15 @@ test("a move takes nothing away before all is there, and can be given up, also w
     if (isUnplugged) renameSync(`${drive.path} unplugged`, drive.path);
     else expect(existsSync(held)).toBe(false);
   }
-  await moveAll(drive.path);
-  await allAreHere();
-  expect(filesIn(quarn.blobs.own)).toEqual([]);
+  // It goes on when quarn is started again.
+  const goOn = slowDown();
+  await move(drive.path);
+  close();
+  goOn();
+  const again = await testQuarn({ folder });
+  await vi.waitFor(() => expect(filesIn(quarn.blobs.own)).toEqual([]));
+  expect(again.quarn.blobs.folder).toBe(held);
+  await allAreHere(again.quarn);
 });
 
 test("files go nowhere where there is no room, and it is said once why", async () => {
