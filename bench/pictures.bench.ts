@@ -99,11 +99,16 @@ export default async function measure(): Promise<Figure[]> {
     isOver = true;
     await asking;
     const unit = "ms";
+    // A busy computer keeps all of them waiting alike.
+    const longer = (what: string, ms: number, than: number) => ({
+      ...{ what: `as much longer ${what}`, is: Math.max(0, ms - than), unit },
+      ...SEEN,
+    });
     return [
       { what: "calls wait while a plain plate prints, watched", is: plain.call, unit },
-      { what: "while one of 2,000,000 triangles does", is: fine.call, unit, ...SEEN },
-      { what: "its pictures", is: fine.picture, unit, ...SEEN },
-      { what: "while its film is made", is: filmed.call, unit, ...SEEN },
+      longer("while one of 2,000,000 triangles does", fine.call, plain.call),
+      longer("for its pictures", fine.picture, plain.picture),
+      longer("while its film is made", filmed.call, plain.call),
       { what: "until that is there", is: seconds, unit: "s" },
     ];
   } finally {
