@@ -99,6 +99,17 @@ test("a call that is repeated does its work once, also over a restart", async ()
   expect((await second.client(QueueService).listQueue({})).jobs).toHaveLength(4);
 });
 
+test("a call that comes as the program ends does nothing, and hears that it is ending", async () => {
+  const { quarn, client, close } = await testQuarn();
+  const beds = client(BedService);
+  const { bed } = await beds.createBed({});
+  close();
+  const isEnding = { code: Code.Unavailable, rawMessage: "quarn is ending" };
+  await expect(beds.createBed({})).rejects.toMatchObject(isEnding);
+  await expect(beds.copyBed({ bedId: bed?.id })).rejects.toMatchObject(isEnding);
+  expect(quarn.beds.list()).toEqual([bed]);
+});
+
 test("a long call is held, then told that the work goes on, and answered once it is done", async () => {
   const { quarn, client } = await testQuarn();
   const settings = client(SettingsService);

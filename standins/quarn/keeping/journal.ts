@@ -14,6 +14,8 @@ import {
 } from "node:fs";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
+import { Code } from "@connectrpc/connect";
+import { refusal } from "../refusals";
 import {
   BUNDLE,
   bundle,
@@ -116,7 +118,8 @@ export type Damage = { aside: string } | "gone";
 export class Journal {
   readonly #path: string;
   readonly #safeSize: SafeSize;
-  #file: number;
+  /** None once it is closed. */
+  #opened: number | undefined;
   #size: number;
   /** How much of it was written when it was last written anew. */
   #base: number;
@@ -132,7 +135,7 @@ export class Journal {
   private constructor(path: string, safeSize: SafeSize) {
     this.#path = path;
     this.#safeSize = safeSize;
-    this.#file = openSync(path, "a+", 0o600);
+    this.#opened = openSync(path, "a+", 0o600);
     this.#size = 0;
     this.#base = 0;
     this.#limit = SPARE;
@@ -158,6 +161,12 @@ export class Journal {
     if (isDamaged || isShort) return { journal, found, damage: { aside: journal.setAside() } };
     if (size < pieces.size) journal.#cut(size);
     return { journal, found, damage: undefined };
+  }
+
+  /** Who still asks for something hears the same as when the program does not answer any more. */
+  get #file(): number {
+    if (this.#opened === undefined) throw refusal("quarn is ending", Code.Unavailable);
+    return this.#opened;
   }
 
   read(at: number, length: number): Buffer {
@@ -266,7 +275,7 @@ export class Journal {
       this.edition++;
       for (const [kept, at] of places) kept.placed?.(at);
     } finally {
-      this.#file = openSync(this.#path, "a+", 0o600);
+      this.#opened = openSync(this.#path, "a+", 0o600);
     }
     this.#noteSize(size);
     this.#limit = 2 * size + SPARE;
@@ -322,7 +331,7 @@ export class Journal {
     this.#safeSize.close();
     closeSync(this.#file);
     // Another file may get this number next.
-    this.#file = -1;
+    this.#opened = undefined;
     // Whoever still waits cannot be told more.
     this.#safe = this.#appended;
   }
