@@ -166,8 +166,11 @@ class Storage {
   async #goOn(): Promise<void> {
     const { blobs } = this.#quarn;
     const to = this.#target;
-    const isDone = to === blobs.folder && this.#sources.length === 0;
-    if (this.#isBusy || isDone || blobs.driveAway(to)) return;
+    if (this.#isBusy || blobs.driveAway(to)) return;
+    if (to === blobs.folder && this.#sources.length === 0) {
+      this.#move = undefined;
+      return;
+    }
     this.#isBusy = true;
     this.#move ??= { doneBytes: 0n, totalBytes: 0n, problem: "" };
     const move = this.#move;
