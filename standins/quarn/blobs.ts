@@ -151,7 +151,8 @@ export class Blobs {
   /** The drive of a folder that is not connected; empty when it is. */
   driveAway(place: string): string {
     if (place === this.own || place === this.waiting || existsSync(place)) return "";
-    return driveOf(place) || "The drive";
+    // Of a drive that is connected in another way, what was chosen on it is known.
+    return driveOf(place) || (/([^/\\]+)[/\\]+quarn files/.exec(place)?.[1] ?? "The drive");
   }
 
   /** The first drive with files that is not connected. */

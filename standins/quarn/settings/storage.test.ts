@@ -148,7 +148,7 @@ test("a move takes nothing away before all is there, and can be given up, also w
       renameSync(drive.path, `${drive.path} unplugged`);
       expect(await report()).toMatchObject({
         folder: { connected: false },
-        move: { waitingFor: "The drive" },
+        move: { waitingFor: "drive" },
       });
     }
     await allAreHere();
@@ -299,20 +299,20 @@ test("new files and slices wait while the drive is unplugged, and nothing on it 
 
   renameSync(path, unplugged);
   const [late = ""] = await put("late");
-  expect([quarn.blobs.missing(early), quarn.blobs.missing(late)]).toEqual(["The drive", ""]);
+  expect([quarn.blobs.missing(early), quarn.blobs.missing(late)]).toEqual(["drive", ""]);
   expect((await report())?.folder).toMatchObject({ connected: false, waitingFiles: 1 });
   expect(existsSync(path)).toBe(false);
   const items = [{ id: "a", entryId: part.id, name: "Block" }];
   const [bed] = setsOf(quarn).add([{ name: "Blocks", items }], { what: "made the bed" });
   const slice = () => quarn.beds.get(bed?.id ?? "")?.sliceState;
   const details = async () => (await client(TaskService).listTasks({})).tasks.map((t) => t.detail);
-  await vi.waitFor(async () => expect(await details()).toEqual(["The drive is not connected"]));
+  await vi.waitFor(async () => expect(await details()).toEqual(["drive is not connected"]));
   expect(slice()).toBe(SliceState.PENDING);
   // It may never come back, which holds up nothing: the others go wherever they are wanted.
   for (const to of ["", testFolder()]) {
     await move(to);
     await vi.waitFor(() => expect(quarn.blobs.path(late)).toContain(to || quarn.blobs.own));
-    await vi.waitFor(async () => expect((await report())?.move?.waitingFor).toBe("The drive"));
+    await vi.waitFor(async () => expect((await report())?.move?.waitingFor).toBe("drive"));
   }
 
   renameSync(unplugged, path);

@@ -177,7 +177,7 @@ class Storage {
     try {
       if ((await this.#copyAll(to, move)) && (await this.#leaveOthers(to))) this.#move = undefined;
     } catch (error) {
-      move.problem = whyNot(error, to);
+      if (!blobs.driveAway(to)) move.problem = whyNot(error, to);
     }
     this.#isBusy = false;
     this.#tell();
