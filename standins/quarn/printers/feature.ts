@@ -1,6 +1,5 @@
 import { Axis, type Printer, PrinterSchema, PrinterService } from "../../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
-import { spareFilesOf } from "../keeping/spare-files";
 import type { Quarn } from "../quarn";
 import { withFields } from "../records";
 import { found, invalid, refusal } from "../refusals";
@@ -9,7 +8,7 @@ import { createPlate, putPlate, removePlate, updatePlate } from "./build-plates"
 import { importKinds, loadPlates, putKind, setChanger } from "./changers";
 import { report } from "./faults";
 import { takeOut } from "./former";
-import { forgetReadings, linesBefore, note } from "./log";
+import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
 import { setPlateClear } from "./plate-clear";
 import { asShown, commanded, control, follow, giveUp, setSpeed } from "./prints";
@@ -296,7 +295,6 @@ export const printers: Feature = {
     });
     confirmTrays(quarn);
     quarn.every(TRAYS_MS, () => confirmTrays(quarn));
-    spareFilesOf(quarn).tidyFirst(() => forgetReadings(quarn));
     quarn.every(HOUR, () => {
       for (const { id, online, temperatures, wifiDbm } of quarn.printers.list()) {
         const { nozzle = 0, bed = 0 } = temperatures ?? {};

@@ -1,23 +1,36 @@
 import { expect, test } from "vitest";
-import { spareFilesOf } from "../keeping/spare-files";
-import { testQuarn } from "../test-quarn";
-import { type LineKind, linesBefore, note } from "./log";
+import { testFolder, testQuarn } from "../test-quarn";
+import { linesBefore, note } from "./log";
 
-test("a printer's readings are forgotten after a month, and nothing else of its log", async () => {
-  const { quarn } = await testQuarn();
-  const daysAgo = (days: number) => Date.now() - days * 24 * 3_600_000;
-  const line = (kind: LineKind, days: number) =>
-    note(quarn, { printerId: "alder", kind, text: `${days} days ago`, at: daysAgo(days) });
-  for (const days of [400, 31, 29]) {
-    line("reading", days);
-    line("state", days);
+test("a printer's log is read page by page, its hourly readings among all else", async () => {
+  const folder = testFolder();
+  const first = await testQuarn({ folder });
+  const HOUR = 3_600_000;
+  for (let hour = 1; hour <= 100; hour++) {
+    const [at, text] = [hour * HOUR, `${hour}`];
+    note(first.quarn, { printerId: "alder", kind: "reading", text, at });
+    note(first.quarn, { printerId: "birch", kind: "reading", text: "another's", at });
+    if (hour % 10 === 0)
+      note(first.quarn, { printerId: "alder", kind: "state", text: `${hour} on`, at: at + 1 });
   }
-  await spareFilesOf(quarn).look();
-  const { events } = linesBefore(quarn, { printerId: "alder", kinds: [], limit: 60, before: 0n });
-  expect(events.map(({ kind, text }) => `${kind} ${text}`).sort()).toEqual([
-    "reading 29 days ago",
-    "state 29 days ago",
-    "state 31 days ago",
-    "state 400 days ago",
-  ]);
+  first.close();
+  const { quarn } = await testQuarn({ folder });
+  const all = Array.from({ length: 100 }, (_, i) =>
+    i % 10 === 0 ? [`${100 - i} on`, `${100 - i}`] : [`${100 - i}`],
+  ).flat();
+  for (const [kinds, expected] of [
+    [[], all],
+    [["reading"], all.filter((text) => !text.includes("on"))],
+    [["state"], all.filter((text) => text.includes("on"))],
+  ] as const) {
+    const read: string[] = [];
+    for (let [before, more] = [0n, true]; more; ) {
+      const asked = { printerId: "alder", kinds: [...kinds], limit: 7, before };
+      const page = linesBefore(quarn, asked);
+      read.push(...page.events.map(({ text }) => text));
+      before = page.events.at(-1)?.at ?? 0n;
+      more = page.more;
+    }
+    expect(read).toEqual(expected);
+  }
 });

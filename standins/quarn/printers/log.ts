@@ -33,24 +33,40 @@ interface Line {
 
 const linesOf = once((quarn) => quarn.records.table("printer log", plain<Line>()));
 
-/** Writes a line into the log of a printer. */
-export function note(quarn: Quarn, line: Omit<Line, "id" | "at"> & { at?: number }): void {
-  linesOf(quarn).put({ id: newId(), at: quarn.clock.now(), ...line });
+const DAY = 24 * 3_600_000;
+
+/** What was read off a printer on one day. */
+interface Day {
+  /** The printer's, and the number of the day. */
+  id: string;
+  lines: Line[];
 }
 
-/** So long each printer's hourly readings are kept: of all that is logged they alone come without end. */
-const READINGS_MS = 30 * 24 * 3_600_000;
+/** Of all that is logged readings alone come without end, so they are on the disk until somebody looks. */
+const readingsOf = once((quarn) => quarn.records.seldomTable("printer readings", plain<Day>()));
 
-export async function forgetReadings(quarn: Quarn): Promise<void> {
-  const lines = linesOf(quarn);
-  const before = quarn.clock.now() - READINGS_MS;
-  const old: string[] = [];
-  for await (const { id, kind, at } of lines.unhurried())
-    if (kind === "reading" && at < before) old.push(id);
-  if (quarn.isClosed) return;
-  quarn.change(() => {
-    for (const id of old) lines.delete(id);
-  });
+/** Writes a line into the log of a printer. */
+export function note(quarn: Quarn, said: Omit<Line, "id" | "at"> & { at?: number }): void {
+  const line = { id: newId(), at: quarn.clock.now(), ...said };
+  if (line.kind !== "reading") {
+    linesOf(quarn).put(line);
+    return;
+  }
+  const days = readingsOf(quarn);
+  const id = `${line.printerId} ${Math.floor(line.at / DAY)}`;
+  days.put({ id, lines: [...(days.get(id)?.lines ?? []), line] });
+}
+
+/** The newest readings before a time, of whole days: more than `limit` where there are so many. */
+function readingsBefore(quarn: Quarn, printerId: string, before: number, limit: number): Line[] {
+  const days = readingsOf(quarn);
+  const ids = [...days.rows.keys()].filter((id) => id.startsWith(`${printerId} `));
+  const found: Line[] = [];
+  for (const id of ids.sort().reverse()) {
+    if (found.length > limit) break;
+    found.push(...(days.get(id)?.lines ?? []).filter(({ at }) => at < before));
+  }
+  return found;
 }
 
 /** A page of the log, newest first; lines of the same moment are never torn apart. */
@@ -58,16 +74,16 @@ export function linesBefore(
   quarn: Quarn,
   asked: { printerId: string; kinds: string[]; limit: number; before: bigint },
 ): { events: Omit<PrinterEvent, "$typeName">[]; more: boolean } {
-  const { printerId, kinds, limit, before } = asked;
+  const { printerId, kinds } = asked;
+  const limit = asked.limit || 60;
+  const before = Number(asked.before) || Number.POSITIVE_INFINITY;
+  const isAsked = (kind: LineKind) => !kinds.length || kinds.includes(kind);
   const lines = linesOf(quarn)
     .by("printerId", printerId)
-    .filter(
-      (line) =>
-        (!kinds.length || kinds.includes(line.kind)) && (!before || line.at < Number(before)),
-    )
-    .reverse()
-    .sort((a, b) => b.at - a.at);
-  const { page, rest } = pageOf(lines, limit || 60, ({ at }) => at);
+    .filter(({ kind, at }) => isAsked(kind) && at < before);
+  if (isAsked("reading")) lines.push(...readingsBefore(quarn, printerId, before, limit));
+  lines.reverse().sort((a, b) => b.at - a.at);
+  const { page, rest } = pageOf(lines, limit, ({ at }) => at);
   const events = page.map(({ at, kind, text, by = "", jobId = "" }) => ({
     // Earlier versions wrote parts of milliseconds.
     at: BigInt(Math.floor(at)),
