@@ -20,9 +20,7 @@ export class Reading {
 
   read(): Promise<void> {
     this.#again = true;
-    this.#running ??= this.#read().finally(() => {
-      this.#running = undefined;
-    });
+    this.#running ??= this.#read();
     return this.#running;
   }
 
@@ -47,5 +45,7 @@ export class Reading {
         this.problem = message(failure);
       }
     }
+    // At once: who asks by now would be given a read that is over.
+    this.#running = undefined;
   }
 }
