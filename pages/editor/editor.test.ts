@@ -387,6 +387,22 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   expect(queue.asked).toEqual([]);
 });
 
+test("an empty plate that undo brings back gets its print once its parts are back", async () => {
+  const queue = new FakeQueue("A", "B");
+  const { document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  await editor.edits.remove(["a"]);
+  await editor.edits.deletePlate("A");
+  await document.allSaved();
+  await queue.drop("A");
+  await document.undo();
+  await document.allSaved();
+  expect([written(document.plates), queue.order, editor.unsaved]).toEqual(["A: B:b0", "B", ""]);
+  await document.undo();
+  await document.allSaved();
+  expect([written(document.plates), queue.order]).toEqual(["A:a0 B:b0", "A B"]);
+});
+
 test("prints that undo brings back take the places that they had", async () => {
   const queue = new FakeQueue("A", "B", "C", "D");
   const { server, document, editor } = await open(plates("A:a0 B:b0 C:c0 D:d0"), {
@@ -546,6 +562,20 @@ test.each([
   await document.undo();
   await document.allSaved();
   expect(queue.order).toBe("A A B");
+});
+
+test("what others queue meanwhile stays when a plate that is arranged gets its prints back", async () => {
+  const queue = new FakeQueue("A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  server.before = () => wait(100);
+  void editor.edits.remove(["a"]);
+  void document.undo();
+  await pass(50);
+  queue.add(["A"]);
+  await pass(1000);
+  expect(queue.order).toBe("A B A");
 });
 
 test.each([

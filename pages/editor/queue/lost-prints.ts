@@ -49,16 +49,18 @@ const nextOf = (behind: readonly Job[], now: readonly Job[]) =>
     .find(Boolean);
 
 /**
- * Queues those of these prints again that were taken out of the queue, where they stood. With `alone`,
- * what else waits of their plates makes room for them. When it fails it can be asked again.
+ * Queues those of these prints again that were taken out of the queue, where they stood. Those of the
+ * same plates that are `leaving` make room for them. When it fails it can be asked again.
  */
-export async function queueAgain(prints: readonly LostPrint[], alone: boolean): Promise<void> {
+export async function queueAgain(
+  prints: readonly LostPrint[],
+  leaving: readonly LostPrint[],
+): Promise<void> {
   const there = await waiting();
   const known = new Set(prints.map(({ job }) => job.id));
-  // What was asked for and not heard may be there under an id that nobody knows yet.
-  const asked = new Set(prints.filter(({ requestId }) => requestId).map(({ job }) => job.bedId));
-  const plates = prints.map(({ job }) => job.bedId).filter((id) => alone && !asked.has(id));
-  for (const { id, bedId } of there) if (plates.includes(bedId) && !known.has(id)) await cancel(id);
+  const plates = new Set(prints.map(({ job }) => job.bedId));
+  const gone = new Set(leaving.map(({ job }) => job.id));
+  for (const { id, bedId } of there) if (plates.has(bedId) && gone.has(id)) await cancel(id);
 
   const isTaken = async ({ job: { id }, requestId }: LostPrint) =>
     requestId !== undefined || (!there.some((job) => job.id === id) && (await wasTakenOut(id)));

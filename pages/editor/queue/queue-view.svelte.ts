@@ -21,6 +21,8 @@ export class QueueView {
   readonly #document: BedDocument;
   /** Prints to queue again as soon as their plates are back. */
   #returning = $state.raw<LostPrint[]>([]);
+  /** Prints that went with their plates, which the server may not have heard of. */
+  #leaving: LostPrint[] = [];
   /** What waits of each plate that is there, and what did of those that others have deleted. */
   readonly #waiting = new Map<string, LostPrint[]>();
   #settling: Promise<unknown> = Promise.resolve();
@@ -61,7 +63,7 @@ export class QueueView {
 
   /** Prints that undo gives back are not all in the queue yet. */
   get givesBack(): boolean {
-    return this.#returning.length > 0;
+    return this.#filled(this.#returning).length > 0;
   }
 
   /** Has the prints of plates that others deleted come back with them. */
@@ -92,6 +94,8 @@ export class QueueView {
       Object.assign(returning.find(({ job }) => job === print.job) ?? print, print),
     );
     this.#returning = returning.filter(({ job }) => !gone.includes(job.bedId));
+    const leaving = [...this.#leaving, ...step.lost];
+    this.#leaving = leaving.filter((print) => !this.#returning.includes(print));
   }
 
   /** While the queue is arranged, an emptied plate loses its prints. */
@@ -152,25 +156,36 @@ export class QueueView {
     return settled;
   }
 
-  /** Queues what waited for plates that went and are back. */
+  /** Queues what waited for plates that went and are back; for an empty one, once there are parts on it. */
   async #queueAgain(): Promise<void> {
     const returning = this.#returning;
-    if (returning.length === 0) return;
-    const filled = idsOf(this.#document.onServer.filter(({ items }) => items.length > 0));
-    const back = returning.filter(({ job }) => filled.includes(job.bedId));
+    const filled = this.#filled(returning);
     let refusal: unknown;
-    try {
-      // While the queue is arranged, other parts on them meanwhile had prints of their own.
-      if (back.length > 0) await queueAgain(back, this.arranging);
-    } catch (failure) {
-      if (!isRefusal(failure)) throw failure;
-      refusal = failure;
+    if (filled.length > 0) {
+      try {
+        await queueAgain(filled, this.#leaving);
+      } catch (failure) {
+        if (!isRefusal(failure)) throw failure;
+        refusal = failure;
+      }
+      // Until it is known where they stand now, they are remembered where they stood.
+      await this.#readQueue();
     }
-    // Until it is known where they stand now, they are remembered where they stood.
-    await this.#readQueue();
     // What is refused would be at every save. Where a step has changed this, it is followed by another save.
-    if (this.#returning === returning) this.#returning = [];
+    if (this.#returning === returning) {
+      this.#returning = returning.filter(
+        (print) => !filled.includes(print) && this.#document.holds(print.job.bedId),
+      );
+      this.#leaving = [];
+    }
     if (refusal) throw refusal;
+  }
+
+  /** Those of these prints whose plates have parts on them. */
+  #filled(prints: readonly LostPrint[]): LostPrint[] {
+    const filled = this.#document.plates.filter(({ items }) => items.length > 0);
+    const ids = new Set(idsOf(filled));
+    return prints.filter(({ job }) => ids.has(job.bedId));
   }
 
   async #readQueue(): Promise<void> {
