@@ -16,6 +16,7 @@ import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { detached } from "../server/slot.svelte";
 import { FakeBeds } from "./document/fake-beds";
+import { Editor } from "./editor";
 import { editorFor, keepShown } from "./editors";
 import { markOnFace, placeTexts } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
@@ -400,6 +401,24 @@ test("an empty plate that undo brings back gets its print once its parts are bac
   expect([written(document.plates), queue.order, editor.unsaved]).toEqual(["A: B:b0", "B", ""]);
   await document.undo();
   await document.allSaved();
+  expect([written(document.plates), queue.order]).toEqual(["A:a0 B:b0", "A B"]);
+});
+
+test("a print comes back once when two people have deleted its plate and take that back", async () => {
+  const queue = new FakeQueue("A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  const other = new Editor("B");
+  await Promise.all([other.document.load(), live.refreshQueue()]);
+  server.before = () => wait(1000);
+  void editor.edits.deletePlate("A");
+  void document.undo();
+  await pass(100);
+  server.before = async () => {};
+  await other.edits.deletePlate("A");
+  await other.document.allSaved();
+  await queue.drop("A");
+  await other.document.undo();
+  await pass(10_000);
   expect([written(document.plates), queue.order]).toEqual(["A:a0 B:b0", "A B"]);
 });
 

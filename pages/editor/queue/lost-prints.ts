@@ -9,8 +9,6 @@ export interface LostPrint {
   job: Job;
   /** What stood behind it in its part of the queue. */
   behind: readonly Job[];
-  /** With which it is asked to be queued again, until that was heard. */
-  requestId?: string;
   /** It is queued again, though not where it stood. */
   isMisplaced?: boolean;
 }
@@ -62,8 +60,8 @@ export async function queueAgain(
   const gone = new Set(leaving.map(({ job }) => job.id));
   for (const { id, bedId } of there) if (plates.has(bedId) && gone.has(id)) await cancel(id);
 
-  const isTaken = async ({ job: { id }, requestId }: LostPrint) =>
-    requestId !== undefined || (!there.some((job) => job.id === id) && (await wasTakenOut(id)));
+  const isTaken = async ({ job: { id } }: LostPrint) =>
+    !there.some((job) => job.id === id) && (await wasTakenOut(id));
   const taken = await Promise.all(prints.map(isTaken));
   const lost = lastFirst(prints.filter((_, i) => taken[i]));
   const refusal = await enqueue(lost);
@@ -71,26 +69,25 @@ export async function queueAgain(
   for (const print of lost) {
     const { job } = print;
     const again = now.findLast((other) => isLike(job)(other) && !known.has(other.id));
-    if (again) {
-      known.add(again.id);
-      print.job = again;
-    }
+    if (again) known.add(again.id);
+    // One that has gone again meanwhile is asked for anew.
+    print.job = again ?? { ...job, id: requestFor(job) };
     print.isMisplaced = again !== undefined;
-    print.requestId = undefined;
   }
   await moveBack(prints, now);
   if (refusal) throw refusal;
 }
 
+/** However often it is asked for, and by however many people, a print comes back once. */
+const requestFor = ({ id }: Job) => `again ${id}`;
+
 /** Gives why one was refused. */
 async function enqueue(prints: readonly LostPrint[]): Promise<unknown> {
   let refusal: unknown;
-  for (const print of prints) {
-    const { bedId, later } = print.job;
-    print.requestId ??= crypto.randomUUID();
-    const { requestId } = print;
+  for (const { job } of prints) {
+    const { bedId, later } = job;
     try {
-      await service.enqueue({ requestId, bedIds: [bedId], count: 1, later });
+      await service.enqueue({ requestId: requestFor(job), bedIds: [bedId], count: 1, later });
     } catch (failure) {
       if (!isRefusal(failure)) throw failure;
       // Its plate may have been deleted again.
