@@ -20,6 +20,8 @@ export function followed(
         controller.close();
       } catch (failure) {
         controller.error(failure);
+        // It may be we who wait no longer.
+        reader.cancel(failure).catch(() => {});
       }
       done();
     },

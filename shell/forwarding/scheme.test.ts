@@ -1,6 +1,8 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { endStreams, handleScheme } from "./scheme";
@@ -263,6 +265,9 @@ test("a lost connection ends its call after a while, and at once when the comput
   const stream = await watch("before", "window");
   const lost = silent();
   await open("before");
+  // The HTTP client would not hear of it any more.
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
   // The second look that it takes later would end what another test asks.
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   endRequests();

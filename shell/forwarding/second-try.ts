@@ -1,6 +1,14 @@
 /** How long a request may be silent until it is looked whether others get through. */
 const SILENT_MS = 4000;
 
+/** How a request that may be sent twice fares beside others. */
+interface Others {
+  /** Whether a small call beside it is answered. */
+  getThrough(): Promise<boolean>;
+  /** Told when only the second try was answered. */
+  lost(): void;
+}
+
 /** How a request is sent. */
 export interface Sending {
   /** On a connection of its own, which cannot have been lost before. */
@@ -18,7 +26,7 @@ export interface Sending {
  */
 export async function firstAnswer(
   send: (how: Sending) => Promise<Response>,
-  getsThrough: () => Promise<boolean>,
+  others: Others,
 ): Promise<Response> {
   const [one, other] = [new AbortController(), new AbortController()];
   let hasSent = false;
@@ -35,20 +43,24 @@ export async function firstAnswer(
     look = setInterval(async () => {
       const isSilent = !hasSent;
       hasSent = false;
-      if (isSilent && (await getsThrough())) tell(true);
+      if (isSilent && (await others.getThrough())) tell(true);
     }, SILENT_MS);
   });
   clearInterval(look);
   if (!isLost) return answer;
 
-  const taken = (own: AbortController, loser: AbortController) => (answer: Response) => {
-    if (!own.signal.aborted) loser.abort();
-    return answer;
-  };
   const again = send({ isAlone: true, lost: other.signal });
-  return Promise.any([answer.then(taken(one, other)), again.then(taken(other, one))]).catch(
-    ({ errors }: AggregateError) => {
-      throw errors[0];
-    },
-  );
+  const first = answer.then((given) => {
+    if (!one.signal.aborted) other.abort();
+    return given;
+  });
+  const second = again.then((given) => {
+    if (other.signal.aborted) return given;
+    one.abort();
+    others.lost();
+    return given;
+  });
+  return Promise.any([first, second]).catch(({ errors }: AggregateError) => {
+    throw errors[0];
+  });
 }

@@ -4,7 +4,7 @@ import { hostStarted } from "../server/host";
 import { getsThrough, newConnections } from "./connections";
 import { inWords } from "./network-errors";
 import { firstAnswer, type Sending } from "./second-try";
-import { attempt, patienceFor } from "./timeouts";
+import { attempt, endStreamsBefore } from "./timeouts";
 
 /** Bytes that come bit by bit are sent as they come. */
 type Body = BodyInit | AsyncIterable<Uint8Array> | null;
@@ -79,19 +79,23 @@ async function send(
 function answerTo(address: string, request: ServerRequest, redirect: RequestRedirect) {
   const { method = "GET", body } = request;
   const headers = new Headers(request.headers);
-  const patience = patienceFor(method, headers);
+  const began = performance.now();
   const ask = ({ isAlone, lost, sent }: Sending) => {
     const dispatcher = isAlone ? newConnections() : undefined;
     const given = typeof body === "function" ? noted(body(), sent) : body;
     const how = { method, headers, body: given, redirect, duplex: "half", dispatcher };
     return attempt(
       (signal) => fetch(address, { ...how, signal } as RequestInit),
-      patience,
+      method,
+      headers,
       [request.signal, lost].filter((signal) => signal != null),
     );
   };
   if (method === "GET" || method === "HEAD" || typeof body === "function")
-    return firstAnswer(ask, () => getsThrough(address, headers.get("Authorization") ?? ""));
+    return firstAnswer(ask, {
+      getThrough: () => getsThrough(address, headers.get("Authorization") ?? ""),
+      lost: () => endStreamsBefore(began),
+    });
   // It is sent only once, and so on a connection that cannot have been lost.
   return ask({ isAlone: true });
 }
