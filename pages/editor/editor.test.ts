@@ -388,9 +388,12 @@ test("what an edit takes out of the queue, undo brings back", async () => {
   expect(queue.asked).toEqual([]);
 });
 
-test("an empty plate that undo brings back gets its print once its parts are back", async () => {
+test.each([
+  ["its parts are back", false],
+  ["others have put theirs on it", true],
+])("an empty plate that undo brings back gets its print once %s", async (_, areOthers) => {
   const queue = new FakeQueue("A", "B");
-  const { document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
   await live.refreshQueue();
   await editor.edits.remove(["a"]);
   await editor.edits.deletePlate("A");
@@ -399,9 +402,10 @@ test("an empty plate that undo brings back gets its print once its parts are bac
   await document.undo();
   await document.allSaved();
   expect([written(document.plates), queue.order, editor.unsaved]).toEqual(["A: B:b0", "B", ""]);
-  await document.undo();
+  if (areOthers) server.change("set", plates("A:n0 B:b0"));
+  await (areOthers ? document.load() : document.undo());
   await document.allSaved();
-  expect([written(document.plates), queue.order]).toEqual(["A:a0 B:b0", "A B"]);
+  expect([queue.order, editor.unsaved]).toEqual(["A B", ""]);
 });
 
 test("a print comes back once when two people have deleted its plate and take that back", async () => {

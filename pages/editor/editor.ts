@@ -32,6 +32,7 @@ export class Editor {
         this.selection.loaded();
         this.layouts.warm();
         await this.layouts.placeLoose();
+        await this.queueView.giveBack();
       },
       changed: (did) => {
         if (did) this.queueView.keepNew(did);

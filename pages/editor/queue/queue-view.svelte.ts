@@ -145,12 +145,22 @@ export class QueueView {
 
   /** Brings the queue into line with the plates as they are saved. */
   settleQueue(): Promise<void> {
+    return this.#settle(async () => {
+      await this.#queueAgain();
+      if (this.arranging) await this.#settleShown();
+    });
+  }
+
+  /** Gives back prints that had to wait for parts on their plates, which others may have put there. */
+  giveBack(): Promise<void> {
+    return this.#settle(() => this.#queueAgain());
+  }
+
+  #settle(work: () => Promise<void>): Promise<void> {
     // The next one sees in the queue what this one did.
     const settled = this.#settling.then(async () => {
       // A plate may be on its way out, or back: this follows once that is saved too.
-      if (!this.#document.settled) return;
-      await this.#queueAgain();
-      if (this.arranging) await this.#settleShown();
+      if (this.#document.settled) await work();
     });
     this.#settling = settled.catch(() => {});
     return settled;
