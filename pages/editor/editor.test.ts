@@ -587,6 +587,23 @@ test.each([
   expect(queue.order).toBe("A A B");
 });
 
+test("a print stays when its plate was emptied twice before quarn heard of it, and is filled again", async () => {
+  const queue = new FakeQueue("A", "B");
+  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  server.before = () => wait(100);
+  void editor.edits.remove(["a"]);
+  await pass(50);
+  server.change("set", plates("A:a0 n5 B:b0"));
+  await pass(100);
+  expect(written(document.plates)).toBe("A:n5 B:b0");
+  void editor.edits.remove(["n"]);
+  void document.undo();
+  await pass(1000);
+  expect([written(document.plates), queue.order]).toEqual(["A:n5 B:b0", "A B"]);
+});
+
 test("what others queue meanwhile stays when a plate that is arranged gets its prints back", async () => {
   const queue = new FakeQueue("A", "B");
   const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });

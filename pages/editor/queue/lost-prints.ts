@@ -58,7 +58,8 @@ export async function queueAgain(
   const known = new Set(prints.map(({ job }) => job.id));
   const plates = new Set(prints.map(({ job }) => job.bedId));
   const gone = new Set(leaving.map(({ job }) => job.id));
-  for (const { id, bedId } of there) if (plates.has(bedId) && gone.has(id)) await cancel(id);
+  for (const { id, bedId } of there)
+    if (plates.has(bedId) && gone.has(id) && !known.has(id)) await cancel(id);
 
   const isTaken = async ({ job: { id } }: LostPrint) =>
     !there.some((job) => job.id === id) && (await wasTakenOut(id));
