@@ -129,6 +129,7 @@ test("a host is found where it serves also when the settings cannot be written",
   const written = () => JSON.parse(readFileSync(join(desk.folder, "config.json"), "utf8")).server;
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(console, "error").mockImplementation(() => {});
   mkdirSync(join(desk.folder, "config.json.tmp"));
   happened();
   await hosted({ server: "http://here:2", token: "ours" });
