@@ -105,7 +105,6 @@ test("a folder is made, filled by the mouse and by keys, and emptied when it goe
   await app.desktop({ do: "menu", item: "View/Back" });
   await item("Empty bed").waitFor();
 
-  await list().focus();
   await press("Control+ArrowUp");
   await item("Presents").click({ ...NAME, button: "right" });
   await app.hold("FolderService.DeleteFolder");

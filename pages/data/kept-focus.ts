@@ -11,10 +11,14 @@ export interface KeptFocus {
   words: string;
 }
 
-/** Nothing has the focus, or only the heading to which it went as there was nothing better. */
-export const isFocusFree = (): boolean =>
-  document.activeElement === document.body ||
-  document.activeElement?.matches("h1, h2, h3") === true;
+/**
+ * Nothing has the focus, or only the heading to which it went as there was nothing better, or what has
+ * just been hidden with its page.
+ */
+export function isFocusFree(): boolean {
+  const at = document.activeElement ?? document.body;
+  return at === document.body || at.matches("h1, h2, h3") || !at.checkVisibility();
+}
 
 // Times go on while somebody is elsewhere.
 const wordsOf = (element: Element) =>
