@@ -276,6 +276,24 @@ test("undo passes by a step that is refused again and again, and says so", async
   expect(await undo()).toEqual(["A:a0", ""]);
 });
 
+test("what undo has passed by, as others had taken it elsewhere, is not done again", async () => {
+  const { server, document, editor } = await open(plates("A:a0 B:b0"));
+  await move(editor, "a", 5);
+  const more = (now: Bed[]) =>
+    now.map((one) => (one.id === "B" ? { ...one, items: [...one.items, part("n1")] } : one));
+  await document.act("", more);
+  await document.allSaved();
+  const [a, b] = server.beds;
+  server.change("set", a ? [a] : []);
+  server.change("other", b ? [b] : []);
+  await document.load();
+  await document.undo();
+  expect(written(document.plates)).toBe("A:a0");
+  await document.redo();
+  await document.redo();
+  expect([written(document.plates), document.canRedo]).toEqual(["A:a5", false]);
+});
+
 test("undo goes back a version while nothing was done here, and no further after", async () => {
   const { server, document, kept } = await open(plates("A:a0"));
   const other = new Editor("A");

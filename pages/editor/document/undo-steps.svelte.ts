@@ -40,14 +40,17 @@ export class UndoSteps {
 
   /**
    * Takes the newest step of one side to the other and gives what that does to the plates. Steps that
-   * no longer change anything are passed by.
+   * no longer change anything are passed by, and forgotten: there is nothing to do again.
    */
   travel(from: Side, plates: Bed[]): { run: (plates: Bed[]) => Bed[]; step: Step } | undefined {
     for (let step = this[from].at(-1); step; step = this[from].at(-1)) {
-      this.move(step, from);
       const taken = step;
       const run = (now: Bed[]) => withChange(from === "past" ? undoing(taken.did) : taken.did, now);
-      if (keep(plates, run(plates)) !== plates) return { run, step };
+      if (keep(plates, run(plates)) !== plates) {
+        this.move(step, from);
+        return { run, step };
+      }
+      this.drop(step);
     }
     return undefined;
   }

@@ -275,6 +275,22 @@ test("going back leaves a part that was carried there since, also on a bed made 
   expect(lying).toEqual([["c"], ["a"], ["b"]]);
 });
 
+test("a part that others have carried to another folder is not there twice when a page brings it back", async () => {
+  const { quarn, save, make } = await start();
+  const [from, to] = [await make(), await make()];
+  const [a, b] = [item("a"), item("b")];
+  const carried = { ...to, items: [a] };
+  await save(
+    "",
+    [from.id, from.version, [{ ...from, items: [b] }]],
+    [to.id, to.version, [carried]],
+  );
+  const [now] = quarn.beds.list();
+  await save("", [from.id, now?.version ?? 0, [{ ...from, items: [a, b] }]]);
+  const lying = () => quarn.beds.list().map(({ items }) => items.map(({ id }) => id));
+  expect(lying()).toEqual([["b"], ["a"]]);
+});
+
 test("the history says what each save without words has changed", async () => {
   const { quarn, beds, save, make } = await start();
   const { id, groupId } = await make();

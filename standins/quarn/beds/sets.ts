@@ -99,7 +99,10 @@ class Sets {
     if (groups.has("") || sent.some(({ id }) => !id))
       throw invalid("Something was sent without id");
     for (const { groupId, version } of states) this.#checkVersion(groupId, version);
-    const settled = uidsOf(this.#quarn).settle(sent, ({ groupId }) => !groups.has(groupId));
+    const settled = uidsOf(this.#quarn).settle(
+      this.#stillHere(sent, groups),
+      ({ groupId }) => !groups.has(groupId),
+    );
     const arrived = this.#carried(states);
     return this.#quarn.change(() =>
       states.flatMap(({ groupId, beds }) => {
@@ -111,6 +114,15 @@ class Sets {
         );
       }),
     );
+  }
+
+  /** The beds that are sent without parts that others have carried to another set: a part lies on one bed. */
+  #stillHere(sent: readonly Bed[], groups: ReadonlySet<string>): readonly Bed[] {
+    const known = new Set([...groups].flatMap((groupId) => idsOn(this.bedsOf(groupId))));
+    if (sent.every(({ items }) => items.every(({ id }) => known.has(id)))) return sent;
+    const others = this.#quarn.beds.list().filter(({ groupId }) => !groups.has(groupId));
+    const gone = new Set(idsOn(others));
+    return sent.map((bed) => ({ ...bed, items: bed.items.filter(({ id }) => !gone.has(id)) }));
   }
 
   /** The parts that go from one of these sets to another. */
