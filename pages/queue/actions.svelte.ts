@@ -49,7 +49,7 @@ export class QueueActions {
   async move(id: string, before: string, later: boolean): Promise<void> {
     if (!later) this.arriving = [...this.arriving, id];
     const job = live.queue.find((one) => one.id === id);
-    const bed = live.beds.find((one) => one.id === job?.bedId);
+    const bed = live.bed(job?.bedId ?? "");
     const moving = this.last.run(() => moveJob(id, before, later));
     // It shows at once, and a refusal says so itself.
     if (job && bed) say(placeWords(live.queue, id, bed.title, job.later));

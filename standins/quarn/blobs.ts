@@ -54,8 +54,7 @@ export const ARRIVING = "arriving";
 const DAMAGED = "damaged";
 
 /** A place of its own there. */
-export const arrivingIn = (folder: string) =>
-  join(folder, ARRIVING, randomBytes(8).toString("hex"));
+const arrivingIn = (folder: string) => join(folder, ARRIVING, randomBytes(8).toString("hex"));
 
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
 

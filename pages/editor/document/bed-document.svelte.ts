@@ -38,7 +38,10 @@ export class BedDocument {
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
   #isEditing = $state(false);
-  /** Over once the bed has gone back to the versions asked for; none while there is none. */
+  /**
+   * Over once the bed has gone back to the versions asked for. None while there is none: undo then takes
+   * its turn as it is pressed, before whatever is done next.
+   */
   #goingBack: Promise<void> | undefined;
   readonly #plates: EditedPlates;
   readonly #saving: Saving;

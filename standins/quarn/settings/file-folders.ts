@@ -121,7 +121,7 @@ export async function removeCopies(from: string, to: string, goesOn: () => boole
     if (!goesOn()) return;
     if (existsSync(pathIn(to, hash))) await rm(pathIn(from, hash));
   }
-  for (const own of [OWNER, markIn("")]) rmSync(join(from, own), { force: true });
+  for (const own of [join(from, OWNER), markIn(from)]) rmSync(own, { force: true });
   for (const own of [ARRIVING, ...groupsIn(from), ""])
     try {
       rmdirSync(join(from, own));
