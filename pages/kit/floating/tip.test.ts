@@ -88,7 +88,7 @@ test("never by touch, and only where the words are cut if so asked", () => {
   expect(bubble()).toBe("A long label");
 });
 
-test("one that follows the pointer goes with it", () => {
+test("one that follows the pointer goes with it, until the wheel is turned", () => {
   vi.spyOn(document.documentElement, "clientWidth", "get").mockReturnValue(500);
   const { button } = element({ text: "Turn it", follow: true });
   send(button, "pointerover");
@@ -98,6 +98,8 @@ test("one that follows the pointer goes with it", () => {
     return document.querySelector<HTMLElement>(".tooltip")?.style.translate;
   };
   expect([at(100), at(180)]).toEqual(["100px 8px", "180px 8px"]);
+  button.dispatchEvent(new WheelEvent("wheel", { bubbles: true }));
+  expect(bubble()).toBeUndefined();
 });
 
 test("words that change while it waits or shows are the new ones", async () => {

@@ -257,6 +257,8 @@ if (typeof window !== "undefined") {
   addEventListener("pointerover", entered, early);
   addEventListener("focusin", focused, early);
   addEventListener("scroll", hide, early);
+  // A 3D view is zoomed by it: its tooltip would stand over what the person goes closer to.
+  addEventListener("wheel", hide, early);
   addEventListener("resize", hide, early);
   for (const type of ["keydown", "keyup"] as const) addEventListener(type, keyed, early);
   addEventListener("blur", (event) => event.target === window && hide());
