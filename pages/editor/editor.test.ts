@@ -137,6 +137,14 @@ class FakeQueue {
   };
 }
 
+/** Opens plates of which prints wait, in the order of a text such as "B A". */
+async function openQueued(beds: string, order: string, init = {}) {
+  const queue = new FakeQueue(...order.split(" "));
+  const opened = await open(plates(beds, init), { more: queue.routes });
+  await live.refreshQueue();
+  return { ...opened, queue };
+}
+
 test("plates are opened alone or chosen together, and what is done to plates is for those", async () => {
   const { document, editor } = await open(plates("A:a0 B:b0 C:c0"));
   platesShown.setIn(false, true);
@@ -288,9 +296,7 @@ test("plates are queued and copied as they are saved, or not at all", async () =
 });
 
 test("in the queue's view an emptied plate loses its prints and a new one waits for later", async () => {
-  const queue = new FakeQueue("B", "A");
-  const { server, document, editor } = await open(plates("A:a0 B:b0 C:c0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0 C:c0", "B A");
   editor.queueView.arranging = true;
   expect([
     written(editor.queueView.shown),
@@ -312,9 +318,7 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
 });
 
 test("a plate that leaves the queue is no longer open in its view, and parts on it get their places", async () => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   editor.queueView.arranging = true;
   editor.selection.chosen = ["a", "b"];
   // Its print has begun.
@@ -392,9 +396,7 @@ test.each([
   ["its parts are back", false],
   ["others have put theirs on it", true],
 ])("an empty plate that undo brings back gets its print once %s", async (_, areOthers) => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   await editor.edits.remove(["a"]);
   await editor.edits.deletePlate("A");
   await document.allSaved();
@@ -409,10 +411,9 @@ test.each([
 });
 
 test("a print comes back once when two people have deleted its plate and take that back", async () => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   const other = new Editor("B");
-  await Promise.all([other.document.load(), live.refreshQueue()]);
+  await other.document.load();
   server.before = () => wait(1000);
   void editor.edits.deletePlate("A");
   void document.undo();
@@ -427,11 +428,7 @@ test("a print comes back once when two people have deleted its plate and take th
 });
 
 test("prints that undo brings back take the places that they had", async () => {
-  const queue = new FakeQueue("A", "B", "C", "D");
-  const { server, document, editor } = await open(plates("A:a0 B:b0 C:c0 D:d0"), {
-    more: queue.routes,
-  });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0 C:c0 D:d0", "A B C D");
   for (const id of ["C", "B"]) {
     await editor.edits.deletePlate(id);
     await document.allSaved();
@@ -568,9 +565,7 @@ test.each([
   ["before either is saved", true, false],
   ["and its other print is just being taken off", true, true],
 ])("a plate is queued as it was when two edits are undone %s", async (_, atOnce, isTakenOff) => {
-  const queue = new FakeQueue("A", "A", "B");
-  const { document, editor } = await open(plates("A:a0 B:b0 c0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, document, editor } = await openQueued("A:a0 B:b0 c0", "A A B");
   editor.queueView.arranging = true;
   await editor.edits.remove(["a"]);
   await document.allSaved();
@@ -588,9 +583,7 @@ test.each([
 });
 
 test("a print stays when its plate was emptied twice before quarn heard of it, and is filled again", async () => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   editor.queueView.arranging = true;
   server.before = () => wait(100);
   void editor.edits.remove(["a"]);
@@ -605,9 +598,7 @@ test("a print stays when its plate was emptied twice before quarn heard of it, a
 });
 
 test("what others queue meanwhile stays when a plate that is arranged gets its prints back", async () => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   editor.queueView.arranging = true;
   server.before = () => wait(100);
   void editor.edits.remove(["a"]);
@@ -622,9 +613,7 @@ test.each([
   ["has taken before its plate was emptied", false],
   ["takes while its bed is being deleted", true],
 ])("undo queues no print again that a printer %s", async (_, isDeleted) => {
-  const queue = new FakeQueue("A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   server.before = () => wait(100);
   if (isDeleted) {
     server.refuses = ({ sets }) =>
@@ -643,9 +632,7 @@ test.each([
 });
 
 test("undo brings back each print that was taken, also where quarn was not heard then", async () => {
-  const queue = new FakeQueue("A", "A", "A", "B");
-  const { server, document, editor } = await open(plates("A:a0 B:b0"), { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A A A B");
   editor.queueView.arranging = true;
   let isHeard = false;
   queue.answers = async (call) => {
@@ -694,10 +681,7 @@ test.each([
   ["comes back with it, in its place", false, "A B"],
   ["stays away when somebody had taken it out of the queue", true, "B"],
 ])("what waited of a bed that others delete %s", async (_, isTakenOut, order) => {
-  const queue = new FakeQueue("A", "B");
-  const beds = plates("A:a0", { queued: 1 });
-  const { server, document, editor } = await open(beds, { more: queue.routes });
-  await live.refreshQueue();
+  const { queue, server, document, editor } = await openQueued("A:a0", "A B", { queued: 1 });
   detached(() => editor.queueView.followQueue());
   await pass();
   // The queue tells of either before the bed does.
