@@ -174,7 +174,8 @@ export class Opened {
       }
       this.#waiting.push(tab);
     }
-    this.shown = this.#waiting.at(-1)?.id ?? this.shown;
+    const last = this.tabs.find(({ path }) => path === paths.at(-1));
+    if (last) this.shown = last.id;
   }
 
   /** Reads these and all that wait, a few at a time; the one in front waits for none. */

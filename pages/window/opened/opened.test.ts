@@ -65,6 +65,9 @@ test("of many files the one in front is read first, and only a few at a time", a
   expect(read).toEqual(["9", "1", "2", "3"]);
   opened.show(opened.tabs[7]?.id ?? "");
   expect(read.at(-1)).toBe("8");
+  // Nothing in what was dropped could be opened.
+  opened.open([]);
+  expect(opened.shown).toBe(opened.tabs[7]?.id);
   opened.close(opened.tabs[3]?.id ?? "");
   await vi.waitFor(() => {
     for (const answer of answers) answer();
