@@ -418,8 +418,12 @@ export class BedDocument {
       // It may tell of what this takes out of it before the answer comes.
       const { queue } = live;
       const before = this.onServer;
-      // Another plate may be open by now, and this one's first save may have put it into a folder.
-      const groupId = before.find((plate) => plate.id === id)?.groupId ?? setId;
+      // Its first save may have put it into a folder.
+      const groupId = this.#plates.sets.since(setId);
+      const plate = before.find((one) => one.id === id);
+      // That has versions of its own, with the same numbers.
+      if (plate && plate.groupId !== groupId)
+        throw new Error(`${plate.title || "This bed"} is in another folder now`);
       // A set without plates does not say which version it is at.
       const { version } = before.find((plate) => plate.groupId === groupId) ?? {
         version: this.#versions.current,

@@ -409,6 +409,25 @@ test("what is done while the bed goes back a version is done on that", async () 
   expect(kept()).toBe("A:a0 b6");
 });
 
+test("a folder that the bed was moved to meanwhile does not go back in its place", async () => {
+  const { server, document, editor } = await open(plates("A:a0"));
+  server.change("other", plates("B:b0"));
+  server.change("other", plates("B:b5"));
+  await move(editor, "a", 5);
+  await document.allSaved();
+  await document.readVersions();
+  server.before = () => wait(100);
+  await move(editor, "a", 7);
+  const gone = document.goBack(document.current - 1).catch(String);
+  await pass(50);
+  const { beds } = server;
+  server.change("set", []);
+  server.change("other", beds);
+  await pass(1000);
+  expect(await gone).toBe("Error: This bed is in another folder now");
+  expect(written(server.beds)).toBe("A:a7 B:b5");
+});
+
 test("undo pressed while the bed goes back a version takes that back, and nothing older", async () => {
   const { server, document, editor, kept } = await open(plates("A:a0 b0"));
   await move(editor, "a", 5);

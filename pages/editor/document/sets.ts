@@ -89,8 +89,13 @@ export class Sets {
       return keep(plate, saved);
     });
     const ids = [...this.ids, ...sent.map(({ groupId }) => groupId)];
-    this.ids = [...new Set(ids.map((id) => this.#moved.get(id) ?? id))];
+    this.ids = [...new Set(ids.map((id) => this.since(id)))];
     return now;
+  }
+
+  /** What a set is since it was saved here. */
+  since(groupId: string): string {
+    return this.#moved.get(groupId) ?? groupId;
   }
 
   /** What was to go into empty ones of these sets cannot: their folder, or their bed, is gone from there. */
