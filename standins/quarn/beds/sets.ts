@@ -70,8 +70,7 @@ class Sets {
   /** Oldest first. */
   bedsOf(groupId: string): Bed[] {
     return this.#quarn.beds
-      .list()
-      .filter((bed) => bed.groupId === groupId)
+      .by("groupId", groupId)
       .sort((a, b) => Number(a.createdAt - b.createdAt));
   }
 
