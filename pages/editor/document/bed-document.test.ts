@@ -425,7 +425,7 @@ test("a folder that the bed was moved to meanwhile does not go back in its place
   server.change("other", beds);
   await pass(1000);
   expect(await gone).toBe("Error: This bed is in another folder now");
-  expect(written(server.beds)).toBe("A:a7 B:b5");
+  expect(written(server.beds)).toBe("B:b5 A:a7");
 });
 
 test("undo pressed while the bed goes back a version takes that back, and nothing older", async () => {
