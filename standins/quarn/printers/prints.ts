@@ -197,7 +197,7 @@ export function follow(quarn: Quarn, machine: Machine): void {
     ...printer,
     ...(printer.plateClear && !sending && fullPlate(run.at)),
     status: statusOf(run, printer.status),
-    stopped: false,
+    stopped: sending && printer.stopped,
     current: sending ? printer.current : currentOf(run, printer.current),
     homed: true,
   };

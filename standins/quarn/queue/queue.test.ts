@@ -15,6 +15,7 @@ import { printerOf } from "../printers/adding";
 import { printers as feature } from "../printers/feature";
 import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
+import { found } from "../refusals";
 import { fakeClock, testQuarn } from "../test-quarn";
 
 fakeClock();
@@ -150,10 +151,15 @@ test("a plate is what it was, until a person or a print changes it", async () =>
   await queue.enqueue({ bedIds: ["bed"], count: 2 });
   const states = () => quarn.jobs.list().map(({ state }) => JobState[state]);
   const rowan = () => quarn.printers.get(id);
+  const stopped = { status: PrinterStatus.FAILED, stopped: true };
+  quarn.printers.put({ ...found(rowan(), "the printer"), ...stopped });
 
   // Stopped before it has come to the printer, a print leaves nothing there.
   await vi.advanceTimersByTimeAsync(1000);
   expect(states()).toEqual(["STARTING", "QUEUED"]);
+  // Its printer tells of the last one until then.
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(rowan()).toMatchObject(stopped);
   await printers.controlPrint({ printerId: id, action: PrintAction.STOP });
   expect(rowan()).toMatchObject({ plateClear: true, removable: true });
   expect(quarn.jobs.list()[0]).toMatchObject({ state: JobState.CANCELED, percent: 0 });
