@@ -278,6 +278,9 @@ test("a print handed to Bambu Connect that nobody starts is ready again, in its 
   const [hooks] = (await queue.listQueue({})).jobs;
   await queue.handOff({ jobId: hooks?.id });
   await queue.enqueue({ bedIds: ["other"] });
+  // On no printer yet, it cannot have failed.
+  const failed = queue.markFailed({ jobId: hooks?.id });
+  await expect(failed).rejects.toThrow("Hooks is not over yet");
   expect(await shown()).toEqual(["Hooks STARTING", "Racks QUEUED", "Racks QUEUED"]);
   // The file that was handed over is printed whatever becomes of the bed.
   quarn.beds.put({ ...bedOf(quarn, { items: [] }), title: "Empty bed" });

@@ -89,7 +89,7 @@ export function markFailed(
   if (asked.state === JobState.FAILED && asked.endedBy !== "the printer")
     throw refusal(`${asked.name} was marked failed already`);
   return quarn.change(() => {
-    if (!isOver(asked)) giveUp(quarn, asked.printerId, by, why);
+    if (!isOver(asked) && asked.printerId) giveUp(quarn, asked.printerId, by, why);
     const job = found(quarn.jobs.get(id), "the print");
     if (!isOver(job)) throw refusal(`${job.name} is not over yet`);
     const failure = why.trim() || job.failure || "marked failed";
