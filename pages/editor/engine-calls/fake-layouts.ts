@@ -12,7 +12,7 @@ import type { arrange as arrangeByEngine, Layout } from "./layouts";
 // For tests, in place of `layouts`: parts lie in a row, ten millimetres apart, and a plate
 // holds no more than a few.
 
-const MOST = 6;
+export const MOST = 6;
 
 /** Awaited before each answer. */
 export const pace = { wait: async () => {} };
