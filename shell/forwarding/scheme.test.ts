@@ -44,6 +44,7 @@ function serve(request: IncomingMessage, response: ServerResponse) {
     response.writeHead(200, headers).end(gzipSync("unpacked"));
   } else if (path.includes("Silent") || (path.includes("Lost") && asked.length === 1)) {
     // Its connection was lost without a word.
+    request.resume();
   } else if (path === "/dropped") {
     request.resume().once("end", () => response.end());
   } else {
@@ -304,6 +305,21 @@ test.each<[string, () => Promise<Response>, string]>([
   vi.useRealTimers();
   expect(await (await answer).text()).toBe(body);
   expect(asked.map(({ method }) => method === "HEAD")).toEqual([false, true, false]);
+});
+
+test("a large upload has the time that it takes on a slow line", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { serverFetch } = await import("./server-fetch");
+  async function* large() {
+    for (let sent = 0; sent < 6; sent++) yield new Uint8Array(2 ** 20);
+  }
+  const answer = serverFetch("/Lost", { method: "PUT", body: large });
+  await vi.waitFor(() => expect(asked[0]?.complete).toBe(true));
+  await vi.advanceTimersByTimeAsync(6 * 4000);
+  expect(asked).toHaveLength(1);
+  await vi.advanceTimersByTimeAsync(4000);
+  vi.useRealTimers();
+  expect((await (await answer).arrayBuffer()).byteLength).toBe(6 * 2 ** 20);
 });
 
 test("what must not be sent twice takes no connection that may have been lost", async () => {

@@ -1,5 +1,9 @@
 /** How long a request may be silent until it is looked whether others get through. */
 const SILENT_MS = 4000;
+/** What a slow line carries in that time, in bytes. */
+const SLOW = 2 ** 20;
+/** Of what has left this program, so much may still wait in the system. */
+const MOST = 8 * SLOW;
 
 /** How a request that may be sent twice fares beside others. */
 interface Others {
@@ -15,8 +19,8 @@ export interface Sending {
   isAlone: boolean;
   /** Ends it once another try was answered first. */
   lost?: AbortSignal;
-  /** Called with every piece that leaves. */
-  sent?(): void;
+  /** Called with the size of every piece that leaves. */
+  sent?(bytes: number): void;
 }
 
 /**
@@ -29,9 +33,9 @@ export async function firstAnswer(
   others: Others,
 ): Promise<Response> {
   const [one, other] = [new AbortController(), new AbortController()];
-  let hasSent = false;
-  const sent = () => {
-    hasSent = true;
+  let onItsWay = 0;
+  const sent = (bytes: number) => {
+    onItsWay = Math.min(onItsWay + bytes, MOST);
   };
   const answer = send({ isAlone: false, lost: one.signal, sent });
   let look: NodeJS.Timeout | undefined;
@@ -41,8 +45,8 @@ export async function firstAnswer(
       () => tell(false),
     );
     look = setInterval(async () => {
-      const isSilent = !hasSent;
-      hasSent = false;
+      const isSilent = onItsWay === 0;
+      onItsWay = Math.max(onItsWay - SLOW, 0);
       if (isSilent && (await others.getThrough())) tell(true);
     }, SILENT_MS);
   });

@@ -100,13 +100,13 @@ function answerTo(address: string, request: ServerRequest, redirect: RequestRedi
   return ask({ isAlone: true });
 }
 
-/** The same body, which tells of each piece that is taken from it. */
-const noted = (body: Body, sent = () => {}) =>
+/** The same body, which tells the size of each piece that is taken from it. */
+const noted = (body: Body, sent = (_bytes: number) => {}) =>
   typeof body === "object" && body && Symbol.asyncIterator in body ? piecesOf(body, sent) : body;
 
-async function* piecesOf(body: AsyncIterable<Uint8Array>, sent: () => void) {
+async function* piecesOf(body: AsyncIterable<Uint8Array>, sent: (bytes: number) => void) {
   for await (const piece of body) {
-    sent();
+    sent(piece.length);
     yield piece;
   }
 }
