@@ -15,7 +15,7 @@ test("of a drive that does not answer only one read waits, and the others fail u
     let answer = (_: string) => {};
     const silent = take(() => new Promise<string>((done) => (answer = done)));
     const [first, second] = [silent, take(read)].map((one) => one.catch(({ message }) => message));
-    await vi.advanceTimersByTimeAsync(9999);
+    await vi.advanceTimersByTimeAsync(29_999);
     expect(read).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1);
     expect([await first, await second]).toEqual(["NAS does not answer", "NAS does not answer"]);

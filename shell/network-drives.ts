@@ -8,8 +8,8 @@ import { textIn } from "./files";
  * threads for files and for the names of servers, so it is read in one of them, step by step.
  */
 
-/** How long a drive may take for one step. */
-const PATIENCE = 10_000;
+/** How long a drive may take for one step. One whose disks were asleep takes a while to wake them. */
+const PATIENCE = 30_000;
 
 /** Does one step of a read: looks at a file, or takes a piece of it. */
 type Step = <T>(read: () => Promise<T>) => Promise<T>;
