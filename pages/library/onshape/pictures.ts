@@ -1,3 +1,4 @@
+import { SvelteMap } from "svelte/reactivity";
 import { lasting } from "../../data/onshape-links";
 import { onshape } from "../../server/transport";
 import { keep, kept } from "./picture-store";
@@ -7,7 +8,7 @@ const CURRENT_MS = 3_600_000;
 
 /** By their links in Onshape: the pictures asked for, and the addresses of those that are here. */
 const pictures = new Map<string, Promise<string>>();
-const fetched = new Map<string, { address: string; at: number }>();
+const fetched = new SvelteMap<string, { address: string; at: number }>();
 
 /** The address of a picture that is here already. */
 export function pictureNow(link: string): string | undefined {
