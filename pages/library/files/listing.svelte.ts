@@ -75,10 +75,10 @@ export class Listing {
     const { picked } = this.#shown.picks;
     return picked.size > 0 ? this.drawn.filter(({ id }) => picked.has(id)) : [];
   });
-  /** What opens when the chosen items are opened: folders only where there are no files. */
+  /** What opens when the chosen items are opened: where there are no files, the first folder. */
   readonly opening = $derived.by(() => {
     const files = this.chosen.filter(({ folder }) => !folder);
-    return files.length > 0 ? files : this.chosen;
+    return files.length > 0 ? files : this.chosen.slice(0, 1);
   });
 
   readonly #carried = $derived.by(() => carried(this.#page.items, this.#shown.sort.by));
