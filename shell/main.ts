@@ -57,17 +57,17 @@ try {
 
 function start() {
   const short = shortened(launch);
-  if (short) return startAnew(short);
+  if (short) return startInstead(short);
   if (!app.requestSingleInstanceLock(packed(launch))) return leaveToOther();
   // As when an image is opened by itself rather than from the menu.
   if (installed() && lacksX11(launch.args)) {
-    return startAnew({ ...launch, args: [ON_X11, ...launch.args] });
+    return startInstead({ ...launch, args: [ON_X11, ...launch.args] });
   }
   followFaults();
   openFirst().then(startOthers, giveUp);
 }
 
-function startAnew(next: Launch) {
+function startInstead(next: Launch) {
   launchAgain(next);
   app.exit();
 }

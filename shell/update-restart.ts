@@ -46,8 +46,9 @@ export const updateRestart: UpdateRestart = {
     return true;
   },
   async staying() {
-    const { open } = (await restarted()) ?? {};
+    // At once: whoever has started it meanwhile is served by this one, and not after its end.
     stay();
+    const { open } = (await restarted()) ?? {};
     startPrograms();
     if (open) openWindow();
   },
