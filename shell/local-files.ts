@@ -74,12 +74,12 @@ export async function listFolder(path: string): Promise<FolderListing> {
     const shown = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
     const drive = networkDrive(path);
     const entries = await Promise.all(
-      shown.map(({ name }) => {
-        const at = join(path, name);
-        // What lies on yet another drive is looked at once it is opened.
-        return networkDrive(at) === drive
+      shown.map((file) => {
+        const at = join(path, file.name);
+        // Only folders and links lead to yet another drive, which is looked at once they are opened.
+        return file.isFile() || networkDrive(at) === drive
           ? take(() => entryOf(at))
-          : { name, path: at, folder: true, size: 0, modified: 0 };
+          : { name: file.name, path: at, folder: true, size: 0, modified: 0 };
       }),
     );
     return {
