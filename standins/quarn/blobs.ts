@@ -10,7 +10,7 @@ import {
   statfsSync,
   statSync,
 } from "node:fs";
-import { copyFile, link, mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, link, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -86,7 +86,10 @@ export function diskOf(folder: string): { device: number; size: number; free: nu
   return { device: statSync(folder).dev, size: bsize * blocks, free: bsize * bavail };
 }
 
-/** Whether it was not there yet. */
+/**
+ * Tells whether it was not there yet. Made with its parents, a folder on a drive that can only be read
+ * would be said not to be there.
+ */
 export function makeFolder(path: string): boolean {
   try {
     mkdirSync(path, { mode: 0o700 });
@@ -238,10 +241,7 @@ export class Blobs {
     const aside = join(dirname(dirname(path)), DAMAGED, hash);
     try {
       if ((await sha256On(path)) === hash) return false;
-      // Made with its parents, a folder on a drive that can only be read is said not to be there.
-      await mkdir(dirname(aside), { mode: 0o700 }).catch((error: NodeJS.ErrnoException) => {
-        if (error.code !== "EEXIST") throw error;
-      });
+      makeFolder(dirname(aside));
       await rename(path, aside);
       // A disk may also err as it reads, and a whole one may have come in its place meanwhile.
       if ((await sha256On(aside)) === hash) {
@@ -264,7 +264,7 @@ export class Blobs {
       if (!existsSync(path)) continue;
       // Out of the way at once; to clear away a large file takes a disk its time.
       const part = arrivingIn(place);
-      mkdirSync(dirname(part), { recursive: true, mode: 0o700 });
+      makeFolder(dirname(part));
       renameSync(path, part);
       rm(part, { force: true }).catch(() => {});
     }

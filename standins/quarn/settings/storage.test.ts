@@ -24,12 +24,21 @@ const drive = vi.hoisted(() => ({
   /** Files arrive there once this is over. */
   slowness: Promise.resolve(),
   has: (path: unknown) => drive.path !== "" && String(path).startsWith(drive.path),
+  check: (path: unknown, code = "EROFS") => {
+    if (drive.isReadOnly && drive.has(path))
+      throw Object.assign(new Error("read-only file system"), { code });
+  },
 }));
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof import("node:fs")>();
   return {
     ...real,
+    mkdirSync: (path: string, how?: { recursive?: boolean }) => {
+      // So it is said by Node.
+      drive.check(path, how?.recursive ? "ENOENT" : "EROFS");
+      return real.mkdirSync(path, how);
+    },
     statSync: (path: string, how: object) => {
       const file = real.statSync(path, how);
       return file && drive.has(path) ? Object.assign(file, { dev: 0 }) : file;
@@ -53,28 +62,19 @@ vi.mock("node:fs", async (original) => {
 
 vi.mock("node:fs/promises", async (original) => {
   const real = await original<typeof import("node:fs/promises")>();
-  const check = (path: unknown, code = "EROFS") => {
-    if (drive.isReadOnly && drive.has(path))
-      throw Object.assign(new Error("read-only file system"), { code });
-  };
-  const { link, mkdir, rename, rm } = real;
+  const { link, rename, rm } = real;
   return {
     ...real,
     link: async (from: string, to: string) => {
       if (drive.has(to)) await drive.slowness;
       return link(from, to);
     },
-    mkdir: async (path: string, how: { recursive?: boolean }) => {
-      // So it is said by Node.
-      check(path, how.recursive ? "ENOENT" : "EROFS");
-      return mkdir(path, how);
-    },
     rename: async (from: string, to: string) => {
-      check(from);
+      drive.check(from);
       return rename(from, to);
     },
     rm: async (path: string, how: object) => {
-      check(path);
+      drive.check(path);
       return rm(path, how);
     },
   };
