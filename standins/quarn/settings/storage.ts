@@ -174,8 +174,13 @@ class Storage {
     this.#isBusy = true;
     this.#move ??= { doneBytes: 0n, totalBytes: 0n, problem: "" };
     const move = this.#move;
+    move.doneBytes = 0n;
+    const copied = new Set<string>();
+    const copy = () => this.#copyAll(to, move, copied);
     try {
-      if ((await this.#copyAll(to, move)) && (await this.#leaveOthers(to))) this.#move = undefined;
+      // Some may come where they were until the new folder is in use.
+      const isThere = (await copy()) && (await this.#use(to)) && (await copy());
+      if (isThere && (await this.#leaveOthers(to))) this.#move = undefined;
     } catch (error) {
       if (!blobs.driveAway(to)) move.problem = whyNot(error, to);
     }
@@ -191,12 +196,9 @@ class Storage {
     return !isClosed && this.#target === to && !blobs.driveAway(to);
   }
 
-  /** Whether all that can be had is there. */
-  async #copyAll(to: string, move: Move): Promise<boolean> {
+  /** Whether all that can be had is there. Those `done` are there, or nowhere whole. */
+  async #copyAll(to: string, move: Move, done: Set<string>): Promise<boolean> {
     const { blobs } = this.#quarn;
-    /** Those that are there, or nowhere whole. */
-    const done = new Set<string>();
-    move.doneBytes = 0n;
     const left = () => new Set(this.#sources.flatMap(filesIn).filter((hash) => !done.has(hash)));
     for (let files = left(); files.size > 0; files = left()) {
       move.totalBytes = move.doneBytes + this.#weigh(files, to);
@@ -213,9 +215,9 @@ class Storage {
     return this.#mayGoTo(to);
   }
 
-  /** Keeps the files there from now on, and takes them from where they were; false when that is to go on. */
-  async #leaveOthers(to: string): Promise<boolean> {
-    const { blobs, records, storage } = this.#quarn;
+  /** Keeps the files there from now on. */
+  async #use(to: string): Promise<boolean> {
+    const { blobs, records } = this.#quarn;
     // The same folder may have had another name before, as drives do.
     const { place: before } = ownerOf(to);
     const others = [...blobs.others, blobs.folder].filter((one) => one !== to && one !== before);
@@ -225,6 +227,12 @@ class Storage {
     await records.kept().catch((error) => {
       throw refusal(sentenceOf(error));
     });
+    return this.#mayGoTo(to);
+  }
+
+  /** Takes the files from where they were; false when that is to go on. */
+  async #leaveOthers(to: string): Promise<boolean> {
+    const { blobs, storage } = this.#quarn;
     for (const place of this.#sources) {
       try {
         // Where a copy of this quarn's data needs them too, they stay.
