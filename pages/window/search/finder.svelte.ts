@@ -1,3 +1,4 @@
+import { having } from "../../../rules/search-words";
 import { message } from "../../data/formats";
 import { router } from "../../data/router.svelte";
 import { UID_MIN, uidLetters } from "../../data/uid-letters";
@@ -7,7 +8,6 @@ import { history } from "../../server/transport";
 import {
   bedsFound,
   bedsNamed,
-  carries,
   jobFound,
   printersFound,
   routeOf,
@@ -78,8 +78,10 @@ export class Finder {
     clearTimeout(this.#timer);
     const ask = ++this.#asking;
     this.busy = true;
-    this.prints = this.prints.filter((found) => carries(found, text));
-    this.copies = this.copies.filter((found) => carries(found, text));
+    const isFound = having(text);
+    const stays = ({ title, where }: SearchResult) => isFound(`${title} ${where}`);
+    this.prints = this.prints.filter(stays);
+    this.copies = this.copies.filter(stays);
     this.#timer = setTimeout(() => this.#search(text, ask), PAUSE_MS);
   }
 

@@ -32,28 +32,21 @@ export function routeOf(resultId: string): string {
   return routes[resultId.slice(0, colon) as Kind] + resultId.slice(colon + 1);
 }
 
-/** How well a name fits a query: 0 begins with it, 1 has words that do, 2 holds it, -1 does not. */
-export function fit(name: string, query: string): number {
+/** How well a name fits the words typed: 0 begins with them, 1 has words that do, 2 holds them, -1 does not. */
+function rankOf(name: string, words: readonly string[]): number {
   const text = fold(name);
-  const words = wordsIn(query);
   if (words.length === 0 || !words.every((word) => text.includes(word))) return -1;
   if (text.startsWith(words.join(" "))) return 0;
   const tokens = text.split(/[\s/._-]+/);
   return words.every((word) => tokens.some((token) => token.startsWith(word))) ? 1 : 2;
 }
 
-/** Whether every word of a query stands in the lines of a result. */
-export function carries({ title, where }: SearchResult, query: string): boolean {
-  // biome-ignore lint/suspicious/noFocusedTests: this ranks a name, it is no test.
-  return fit(`${title} ${where}`, query) >= 0;
-}
-
 /** The items of which a name fits, best first. */
 export function best<T>(items: T[], namesOf: (item: T) => string[], query: string): T[] {
+  const words = wordsIn(query);
   const ranked = items.flatMap((item) => {
     const ranks = namesOf(item)
-      // biome-ignore lint/suspicious/noFocusedTests: this ranks a name, it is no test.
-      .map((name) => fit(name, query))
+      .map((name) => rankOf(name, words))
       .filter((rank) => rank >= 0);
     return ranks.length > 0 ? { item, rank: Math.min(...ranks) } : [];
   });
