@@ -1,19 +1,26 @@
-/** Where Node keeps the client behind `fetch`, which it offers no other way to. */
-const CLIENT = Symbol.for("undici.globalDispatcher.1");
+/**
+ * Where Node keeps the client behind `fetch`, which it offers no other way to. From version 26 on the
+ * second holds another, for older programs.
+ */
+const PLACES = [2, 1].map((version) => Symbol.for(`undici.globalDispatcher.${version}`));
+
+const usualClient = () => PLACES.map((place) => Reflect.get(globalThis, place)).find(Boolean);
 
 let alone: unknown;
 
 /** A client that makes a new connection for each request, where the usual one may take one from before. */
 export function newConnections(): unknown {
-  const usual = Reflect.get(globalThis, CLIENT);
+  const usual = usualClient();
   alone ??= usual && new usual.constructor({ pipelining: 0 });
   return alone;
 }
 
 /** Has every request from now on take a new connection or one that was made since. */
 export function leaveConnections(): void {
-  const usual = Reflect.get(globalThis, CLIENT);
-  if (usual) Reflect.set(globalThis, CLIENT, new usual.constructor());
+  const usual = usualClient();
+  const next = usual && new usual.constructor();
+  for (const place of PLACES)
+    if (Reflect.has(globalThis, place)) Reflect.set(globalThis, place, next);
 }
 
 /** How long a server may take to say anything at all. */
