@@ -108,6 +108,16 @@ const cases: [string, (page: Page) => Promise<unknown>, string][] = [
   ],
   ["a button turns into its opposite", (page) => change(page, "Mark not clear"), ""],
   ["a button tells another figure", (page) => change(page, "2 ×"), "two"],
+  [
+    "it stands in what only the person steers",
+    async (page) => {
+      await page.mouse.move(X + 400, Y);
+      await page.evaluate(() => document.querySelector("#bench")?.setAttribute("data-steered", ""));
+      await page.mouse.move(X, Y);
+      await change(page, "goes");
+    },
+    "three",
+  ],
   ["the person's own key brought it", (page) => page.keyboard.press("F9"), "three"],
   [
     "the person's own wheel brought it",

@@ -1,5 +1,7 @@
 /** What is pressed as a whole, whatever of it the pointer is on. */
 const THING = "button, a, input, select, textarea, label, [data-item], [role=option], [role=row]";
+/** What is in it moves only as the person steers it, and later than most things that a press brings. */
+const STEERED = "[data-steered]";
 const NAMES = ["aria-label", "aria-checked", "aria-pressed"];
 /** How long a person takes to see that something moved. */
 const SEEN_MS = 300;
@@ -104,7 +106,8 @@ export function pressOnlySeen(): void {
 }
 
 function thingOf(target: EventTarget | null): Element | undefined {
-  return target instanceof Element ? (target.closest(THING) ?? target) : undefined;
+  if (!(target instanceof Element)) return undefined;
+  return target.closest(STEERED) ?? target.closest(THING) ?? target;
 }
 
 const isLike = (one: Element, other: Element) =>
