@@ -9,14 +9,14 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** As slow as hands are: what the first click brings about is drawn before the second. */
+/** No faster than hands are: what the first click brings about is mostly drawn before the second. */
 async function doubleClick(target: Locator) {
   await target.hover();
   const { mouse } = app.window;
   for (const clickCount of [1, 2]) {
     await mouse.down({ clickCount });
     await mouse.up({ clickCount });
-    await app.window.waitForTimeout(300);
+    await app.window.waitForTimeout(150);
   }
 }
 

@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 /** How soon after a change the press must come, for the person not to have seen that. */
-const UNSEEN_MS = 250;
+const UNSEEN_MS = 200;
 
 interface Bench {
   change: (what: string) => void;

@@ -10,26 +10,37 @@ test("a double click and a held key press once, and each press of a stepper coun
   const heard: string[] = [];
   for (const element of document.querySelectorAll("[id]")) {
     const note = ({ type }: Event) => heard.push(`${element.id} ${type}`);
-    for (const type of ["click", "keydown"]) element.addEventListener(type, note);
+    for (const type of ["click", "dblclick", "keydown"]) element.addEventListener(type, note);
   }
   const at = (id: string) => document.getElementById(id);
-  const press = (...ids: string[]) =>
-    ids.forEach((id, i) => {
-      at(id)?.dispatchEvent(new MouseEvent("click", { detail: i + 1, bubbles: true }));
-    });
+  let now = 0;
+  const click = (id: string, init: MouseEventInit, pause = 100) => {
+    now += pause;
+    const event = new MouseEvent("click", { ...init, bubbles: true });
+    at(id)?.dispatchEvent(Object.defineProperty(event, "timeStamp", { value: now }));
+  };
+  const press = (...ids: string[]) => {
+    for (const [i, id] of ids.entries()) click(id, { detail: i + 1 });
+  };
+  /** As soon as the next thing is there. */
+  const clear = (...ids: string[]) => {
+    for (const [i, id] of ids.entries()) click(id, { detail: i + 1 }, 400);
+  };
   /** What stands elsewhere in the window comes under the pointer as the window grows. */
-  const pressMoved = (...ids: string[]) =>
-    ids.forEach((id, clientY) => {
-      const event = { detail: 1, screenY: 99, clientY, bubbles: true };
-      at(id)?.dispatchEvent(new MouseEvent("click", event));
-    });
+  const pressMoved = (...ids: string[]) => {
+    for (const [clientY, id] of ids.entries()) click(id, { detail: 1, screenY: 99, clientY });
+  };
+  const doubled = (id: string) => at(id)?.dispatchEvent(new MouseEvent("dblclick"));
   const hold = (id: string, key: string) => {
     for (const repeat of [false, true])
       at(id)?.dispatchEvent(new KeyboardEvent("keydown", { key, repeat, bubbles: true }));
   };
-  const cases: [() => void, string[]][] = [
+  const cases: [() => unknown, string[]][] = [
     [() => press("off", "off"), ["off click"]],
     [() => press("off", "more"), ["off click"]],
+    [() => clear("off", "off", "text", "more"), ["off click", "text click", "more click"]],
+    [() => [press("off", "off"), doubled("off")], ["off click", "off dblclick"]],
+    [() => [clear("off", "text"), doubled("text")], ["off click", "text click"]],
     [() => pressMoved("off", "text"), ["off click"]],
     [() => press("more", "more", "fewer"), ["more click", "more click", "fewer click"]],
     [() => hold("off", "Enter"), ["off keydown"]],

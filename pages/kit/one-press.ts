@@ -1,8 +1,14 @@
 import { fieldTypedIn } from "./meant-for-page";
+import { thingOf } from "./seen-press";
 
 const REPEATS = "[data-repeats]";
 /** How long the second click of a double click may take. */
 const DOUBLE_MS = 500;
+/**
+ * How long it takes on what came into the place of the first thing. Whoever clears a list clicks as soon
+ * as the next is there, and means it.
+ */
+const NEXT_MS = 350;
 /** How far the pointer may move between the two. */
 const DOUBLE_PX = 5;
 const TYPED_IN = 'textarea, [contenteditable="true"]';
@@ -15,41 +21,49 @@ const TYPING_MS = 1500;
  * place. Only what stands in an element marked `data-repeats`, as a stepper does, takes every press.
  */
 export function onePressEach(): void {
-  let first: Element | null = null;
-  let pressed: EventTarget | null = null;
-  const repeats = ({ target }: Event) => target instanceof Element && target.closest(REPEATS);
-  let last: MouseEvent | undefined;
+  const stepperOf = ({ target }: Event) => target instanceof Element && target.closest(REPEATS);
+  const pressedBy = (event: Event) => stepperOf(event) || thingOf(event.target);
+  /** The last click that was given to something, and what that was. */
+  let given: { click: MouseEvent; to: Element | undefined } | undefined;
+  let isSame = false;
+  const isAgain = (event: MouseEvent) => {
+    isSame = pressedBy(event) === given?.to;
+    if (!given || (isSame && stepperOf(event))) return false;
+    return isSecond(given.click, event, isSame ? DOUBLE_MS : NEXT_MS);
+  };
   const click = (event: MouseEvent) => {
-    const stepping = repeats(event) || null;
     // The keyboard's have no place.
-    const again = event.detail > 1 || (event.detail === 1 && last && isSecond(last, event));
-    if (event.detail > 0) last = event;
-    if (!again) first = stepping;
-    else if (!stepping || stepping !== first) drop(event);
+    if (event.detail === 0) return;
+    if (isAgain(event)) drop(event);
+    else given = { click: event, to: pressedBy(event) };
+  };
+  // Both clicks were for one thing.
+  const double = (event: MouseEvent) => {
+    if (!isSame) drop(event);
   };
   // Nor does it select a word of what came into its place, or take the focus there.
   const down = (event: MouseEvent) => {
-    if (event.detail <= 1) pressed = event.target;
-    else if (event.target !== pressed) event.preventDefault();
+    if (isAgain(event) && !isSame) event.preventDefault();
   };
   const isTypedOn = typedOn();
   const key = (event: KeyboardEvent) => {
-    if (isTypedOn(event) || (event.repeat && presses(event) && !repeats(event))) drop(event);
+    if (isTypedOn(event) || (event.repeat && presses(event) && !stepperOf(event))) drop(event);
   };
   addEventListener("mousedown", down, { capture: true });
   addEventListener("click", click, { capture: true });
+  addEventListener("dblclick", double, { capture: true });
   addEventListener("keydown", key, { capture: true });
 }
 
 /**
- * The second click of a double click, though it is counted as one of its own: the window moved under
+ * The second click of a double click, also where it is counted as one of its own: the window moved under
  * the pointer, as the tray's panel does when the first makes it grow.
  */
-function isSecond(last: MouseEvent, event: MouseEvent): boolean {
-  const way = Math.hypot(event.screenX - last.screenX, event.screenY - last.screenY);
-  const isQuick = event.timeStamp - last.timeStamp < DOUBLE_MS;
+function isSecond(first: MouseEvent, event: MouseEvent, time: number): boolean {
+  const way = Math.hypot(event.screenX - first.screenX, event.screenY - first.screenY);
   const offset = ({ screenY, clientY }: MouseEvent) => screenY - clientY;
-  return isQuick && way < DOUBLE_PX && offset(last) !== offset(event);
+  const isMoved = way < DOUBLE_PX && offset(first) !== offset(event);
+  return event.timeStamp - first.timeStamp < time && (event.detail > 1 || isMoved);
 }
 
 /**

@@ -3,8 +3,8 @@ const THING = "button, a, input, select, textarea, label, [data-item], [role=opt
 /** What is in it moves only as the person steers it, and later than most things that a press brings. */
 const STEERED = "[data-steered]";
 const NAMES = ["aria-label", "aria-checked", "aria-pressed"];
-/** How long a person takes to see that something moved. */
-const SEEN_MS = 300;
+/** Nobody answers sooner to what is seen: who waits for the next thing to come may press at once. */
+const SEEN_MS = 250;
 /** What moves this soon after a press, or a turn of the wheel, is what that was for. */
 const BROUGHT_MS = 100;
 const SCROLLED_MS = 500;
@@ -88,7 +88,7 @@ export function pressOnlySeen(): void {
     // A key's has no place.
     if (!isRefused || (event.type === "click" && event.detail === 0)) return;
     event.preventDefault();
-    event.stopPropagation();
+    event.stopImmediatePropagation();
   };
   const deed = ({ type }: Event) => {
     broughtUntil = performance.now() + (type === "wheel" ? SCROLLED_MS : BROUGHT_MS);
@@ -105,7 +105,7 @@ export function pressOnlySeen(): void {
     addEventListener(type, deed, early);
 }
 
-function thingOf(target: EventTarget | null): Element | undefined {
+export function thingOf(target: EventTarget | null): Element | undefined {
   if (!(target instanceof Element)) return undefined;
   return target.closest(STEERED) ?? target.closest(THING) ?? target;
 }

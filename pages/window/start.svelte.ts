@@ -20,8 +20,9 @@ export async function start(
   page: Promise<{ default: Component }>,
 ): Promise<void> {
   const drawn = beginDrawing();
-  onePressEach();
+  // A press that reaches nothing is no first click of two.
   pressOnlySeen();
+  onePressEach();
   catchLostFocus();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);
