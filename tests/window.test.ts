@@ -82,6 +82,8 @@ test("a launch's file is in front, shows its part in 3D, and goes on a new bed",
   const { window } = app;
   const tab = (name: string) => window.getByRole("tab", { name, selected: true });
   await tab("Bracket.stl").waitFor();
+  // Who goes on by keyboard begins there, not on the page behind it.
+  await window.locator("h1:focus", { hasText: "Bracket.stl" }).waitFor();
   const supports = window.getByRole("button", { name: "Show where supports will go" });
   await supports.waitFor();
   expect(await blue()).toBe(0);

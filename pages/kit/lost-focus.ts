@@ -53,7 +53,7 @@ function watchTaken(element: Element): () => boolean {
 export function beginPage(): void {
   const at = document.activeElement;
   if (isFocusFree() || at?.matches("header button, nav [aria-selected=false]"))
-    focusOn(document.querySelector("header h1"));
+    focusOn([...document.querySelectorAll<HTMLElement>("header h1")].find(canFocus));
 }
 
 function focusOn(element: HTMLElement | null | undefined): void {

@@ -235,10 +235,10 @@ function keyed({ key, type }: KeyboardEvent): void {
   if (escaping) hide();
 }
 
-/** Only the element that itself has the focus, and by the keyboard. */
+/** Only the element that itself has the focus, and by the keyboard. At a heading, a page has just begun. */
 function focused({ target }: FocusEvent): void {
   if (escaping) return;
-  if (target instanceof Element && wordsOf(target) && target.matches(":focus-visible"))
+  if (target instanceof Element && wordsOf(target) && target.matches(":focus-visible:not(h1)"))
     begin(target);
 }
 
