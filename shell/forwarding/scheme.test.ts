@@ -24,7 +24,7 @@ vi.mock("electron", () => ({
 }));
 
 const FILE = `/blobs/${"a".repeat(64)}`;
-const streaming = new Set<string>();
+const streaming = new Map<string, ServerResponse>();
 const asked: IncomingMessage[] = [];
 
 /** What the server does with a path; a stream stays open until somebody ends it. */
@@ -36,7 +36,7 @@ function serve(request: IncomingMessage, response: ServerResponse) {
     response.writeHead(302, { location: decodeURIComponent(location) }).end();
   } else if (path.includes("Watch")) {
     const name = String(request.headers["x-name"]);
-    streaming.add(name);
+    streaming.set(name, response);
     response.once("close", () => streaming.delete(name));
     response.writeHead(200, { "content-type": "application/connect+proto" }).write("first");
   } else if (path.includes("Packed")) {
@@ -85,7 +85,7 @@ function watch(name: string, page?: string, signal?: AbortSignal) {
 
 const SOON = { interval: 5 };
 const open = (...names: string[]) =>
-  vi.waitFor(() => expect([...streaming].sort()).toEqual(names), SOON);
+  vi.waitFor(() => expect([...streaming.keys()].sort()).toEqual(names), SOON);
 
 test("a request reaches the server with the token of the settings, its answer any page", async () => {
   const headers = { Authorization: "Bearer mine", Host: "quarn", "Accept-Encoding": "zstd" };
@@ -305,6 +305,23 @@ test.each<[string, () => Promise<Response>, string]>([
   vi.useRealTimers();
   expect(await (await answer).text()).toBe(body);
   expect(asked.map(({ method }) => method === "HEAD")).toEqual([false, true, false]);
+});
+
+test("a lost connection ends the streams that were silent meanwhile", async () => {
+  const panel = (await watch("heard", "panel")).body?.getReader();
+  await panel?.read();
+  await watch("silent", "window");
+  await open("heard", "silent");
+  asked.length = 0;
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const answer = ask("/camera/Lost");
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  streaming.get("heard")?.write("second");
+  await panel?.read();
+  await vi.advanceTimersByTimeAsync(4000);
+  vi.useRealTimers();
+  await answer;
+  await open("heard");
 });
 
 test("a large upload has the time that it takes on a slow line", async () => {

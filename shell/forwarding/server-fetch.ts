@@ -4,7 +4,7 @@ import { hostStarted } from "../server/host";
 import { getsThrough, newConnections } from "./connections";
 import { inWords } from "./network-errors";
 import { firstAnswer, type Sending } from "./second-try";
-import { attempt, endStreamsBefore } from "./timeouts";
+import { attempt, endSilentStreams } from "./timeouts";
 
 /** Bytes that come bit by bit are sent as they come. */
 type Body = BodyInit | AsyncIterable<Uint8Array> | null;
@@ -94,7 +94,7 @@ function answerTo(address: string, request: ServerRequest, redirect: RequestRedi
   if (method === "GET" || method === "HEAD" || typeof body === "function")
     return firstAnswer(ask, {
       getThrough: () => getsThrough(address, headers.get("Authorization") ?? ""),
-      lost: () => endStreamsBefore(began),
+      lost: () => endSilentStreams(began),
     });
   // It is sent only once, and so on a connection that cannot have been lost.
   return ask({ isAlone: true });

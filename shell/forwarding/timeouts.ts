@@ -16,7 +16,7 @@ type End = (what: string, code: string) => void;
 
 /** Ends each request that is on its way. */
 const ends = new Set<End>();
-/** Those of streams, by when they began. */
+/** Those of streams, by when they were last heard. */
 const streams = new Map<End, number>();
 
 const isStreamed = (headers: Headers) => isStream(headers.get("Content-Type") ?? "");
@@ -71,11 +71,15 @@ export async function attempt(
     const answer = await heard(request(ending.signal));
     // Whatever has begun to answer was cut off.
     silence = "ECONNRESET";
-    return followed(answer, over, (piece) =>
-      heard(piece).catch((failure) => {
+    return followed(answer, over, async (piece) => {
+      try {
+        const word = await heard(piece);
+        if (streams.has(end)) streams.set(end, performance.now());
+        return word;
+      } catch (failure) {
         throw inWords(failure);
-      }),
-    );
+      }
+    });
   } catch (failure) {
     over();
     throw failure;
@@ -90,10 +94,13 @@ function follow(signal: AbortSignal, stop: (why: unknown) => void) {
   return () => signal.removeEventListener("abort", given);
 }
 
-/** A connection of this time was lost: streams from before it would be silent until their pages notice. */
-export function endStreamsBefore(time: number) {
-  for (const [end, began] of streams)
-    if (began < time) end("the network has changed", "ECONNRESET");
+/**
+ * A connection of this time was lost: streams that were not heard since would be silent until their
+ * pages notice.
+ */
+export function endSilentStreams(time: number) {
+  for (const [end, heardAt] of streams)
+    if (heardAt < time) end("the network has changed", "ECONNRESET");
 }
 
 /** The computer has slept, and its connections may be gone: all that is on its way ends. */
