@@ -264,6 +264,7 @@ test("after a press the keyboard goes on from what came of it, which is said", a
 
   await enter("button", /waits? to be cleared/);
   await leadsTo("Mark clear");
+  expect(await window.evaluate(() => document.documentElement.scrollTop)).toBe(0);
   await window.keyboard.press("Enter");
   await leadsTo(/^(Mark not clear|Plate)$/);
 
