@@ -61,7 +61,7 @@ test("it asks first where a part cannot print, and keeps the question until the 
   const { asking } = way;
   expect([queued, asking?.plates]).toEqual([[], [group[0]]]);
   await expect(way.anyway()).rejects.toThrow(refusal);
-  expect([way.busy, way.asking]).toEqual([false, asking]);
+  expect([way.isBusy(group), way.asking]).toEqual([false, asking]);
   refusal = "";
   // Others have deleted it meanwhile, and its neighbour is open.
   Object.assign(asked, { bed: group[1], group: [group[1]], open: "b" });
@@ -112,4 +112,22 @@ test("what was pressed is queued, whatever is picked or opened while it is check
   doubtful.seen.yes = false;
   await refused;
   expect(doubtful.queued).toEqual([]);
+});
+
+test("the next plate is queued while the last is still on its way, and none twice", async () => {
+  const group = [plate("a", ["s"]), plate("b", ["x"])];
+  const { way, asked, queued } = queueing(group);
+  const { onqueue } = asked;
+  let answer = () => {};
+  const answered = new Promise<void>((done) => {
+    answer = done;
+  });
+  asked.onqueue = (request) => answered.then(() => onqueue(request));
+  const first = way.press(false, false);
+  Object.assign(asked, { bed: group[1], open: "b" });
+  const second = way.press(false, false);
+  await Promise.all([way.press(false, false), way.press(true, false)]);
+  answer();
+  await Promise.all([first, second]);
+  expect(queued).toEqual(["a later", "b later"]);
 });

@@ -62,8 +62,8 @@ export class Queueing {
   }
 
   /** One of these plates is on its way into the queue, also from an earlier visit or another page. */
-  get busy(): boolean {
-    return beingQueued.has(...this.#plates.group.map(({ id }) => id));
+  isBusy(plates: readonly Bed[]): boolean {
+    return beingQueued.has(...plates.map(({ id }) => id));
   }
 
   /** What a press is for: every plate, or those that were picked, else the one open. */
@@ -81,10 +81,10 @@ export class Queueing {
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
-    if (this.busy) return;
     // Others may be picked, or another bed opened, before these are checked and saved.
     const { onqueue } = this.#plates;
     const plates = this.meant(all);
+    if (this.isBusy(plates)) return;
     const ids = plates.map(({ id }) => id);
     const queue = () => beingQueued.run(ids, () => onqueue({ plates: ids, ready }));
     await beingQueued.run(ids, () => this.#check(plates));
