@@ -55,9 +55,9 @@ export class BedDeeds {
     return this.#change.spinning;
   }
 
-  /** Beds are being queued, from here or from another page. */
-  get busy(): boolean {
-    return beingQueued.any;
+  /** Beds in these items are being queued, from here or from another page. */
+  isQueuing(items: readonly FileItem[]): boolean {
+    return beingQueued.any && beingQueued.has(...this.#list.bedsOf(items).map(({ id }) => id));
   }
 
   get importing(): string {
@@ -70,7 +70,7 @@ export class BedDeeds {
 
   /** Queues every bed that waits in some items. A refusal is passed on. */
   async queue(items: readonly FileItem[], ready: boolean): Promise<void> {
-    if (this.busy) return;
+    if (this.isQueuing(items)) return;
     const { ids, notes } = this.#list.toQueue(items);
     this.last.forget();
     this.note = notes.join("; ");

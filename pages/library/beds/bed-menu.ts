@@ -19,7 +19,7 @@ export function bedMenu(
   const of = items.length > 0 ? items : open ? [open] : [];
   const queue = (label: string, ready: boolean) => ({
     label,
-    disabled: deeds.busy,
+    disabled: deeds.isQueuing(of),
     onclick: () => deeds.queue(of, ready).catch(refused),
   });
   const queueing = (label: string) =>

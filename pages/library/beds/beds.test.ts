@@ -116,11 +116,14 @@ test("a folder is queued with all that waits in it, by name, each bed once and i
   expect(enqueued.map(({ bedIds, later }) => [bedIds.join(" "), later])).toEqual([
     ["b10 b2 loose", true],
   ]);
-  expect([deeds.note, deeds.busy]).toEqual(["Broken: its slice failed", false]);
+  expect(deeds.note).toBe("Broken: its slice failed");
 
   answer = () => Promise.reject(new ConnectError("The queue is closed"));
-  await expect(deeds.queue(items("loose"), true)).rejects.toThrow("The queue is closed");
-  expect(deeds.busy).toBe(false);
+  const refused = deeds.queue(items("loose"), true);
+  const areQueuing = () => ["loose", "b2"].map((id) => deeds.isQueuing(items(id)));
+  expect(areQueuing()).toEqual([true, false]);
+  await expect(refused).rejects.toThrow("The queue is closed");
+  expect(areQueuing()).toEqual([false, false]);
 });
 
 test("folders narrowed to tags stay while one is in them, is made in them or they are open", async () => {
