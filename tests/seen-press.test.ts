@@ -70,6 +70,16 @@ const rest = (page: Page) =>
 /** In the second row. */
 const [X, Y] = [100, 60];
 
+/** Has the pointer come to what is marked so. */
+async function mark(page: Page, id: string, attribute: string) {
+  await page.mouse.move(X + 400, Y);
+  await page.evaluate(([id, name]) => document.getElementById(id)?.setAttribute(name, ""), [
+    id,
+    attribute,
+  ] as const);
+  await page.mouse.move(X, Y);
+}
+
 const cases: [string, (page: Page) => Promise<unknown>, string][] = [
   ["nothing changes", async () => {}, "two"],
   ["another comes under the pointer", (page) => change(page, "goes"), ""],
@@ -109,11 +119,17 @@ const cases: [string, (page: Page) => Promise<unknown>, string][] = [
   ["a button turns into its opposite", (page) => change(page, "Mark not clear"), ""],
   ["a button tells another figure", (page) => change(page, "2 ×"), "two"],
   [
+    "a button that only opens something tells other words",
+    async (page) => {
+      await mark(page, "two", "aria-haspopup");
+      await change(page, "Nothing is running");
+    },
+    "two",
+  ],
+  [
     "it stands in what only the person steers",
     async (page) => {
-      await page.mouse.move(X + 400, Y);
-      await page.evaluate(() => document.querySelector("#bench")?.setAttribute("data-steered", ""));
-      await page.mouse.move(X, Y);
+      await mark(page, "bench", "data-steered");
       await change(page, "goes");
     },
     "three",

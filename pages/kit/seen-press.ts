@@ -2,6 +2,8 @@
 const THING = "button, a, input, select, textarea, label, [data-item], [role=option], [role=row]";
 /** What is in it moves only as the person steers it, and later than most things that a press brings. */
 const STEERED = "[data-steered]";
+/** What steps on, or only opens something, is the same whatever its words tell by now. */
+const TELLS = "[data-repeats], [aria-haspopup], [role=tab]";
 const NAMES = ["aria-label", "aria-checked", "aria-pressed"];
 /** Nobody answers sooner to what is seen: who waits for the next thing to come may press at once. */
 const SEEN_MS = 250;
@@ -68,7 +70,7 @@ export function pressOnlySeen(): void {
   };
   const watch = (now: Element) => {
     renamed.disconnect();
-    if (now.localName !== "button" || now.closest("[data-repeats]")) return;
+    if (now.localName !== "button" || now.closest(TELLS)) return;
     name = nameOf(now);
     const words = { subtree: true, childList: true, characterData: true };
     renamed.observe(now, { ...words, attributeFilter: NAMES });
