@@ -59,7 +59,7 @@ export class LiveBeds {
     this.#everything = false;
     try {
       const ids = everything ? [] : [...heard];
-      const beds = await readList(BedService.method.listBeds, { ids }, BedSchema, this.beds.said);
+      const beds = await readList(BedService.method.listBeds, { ids }, BedSchema, this.beds.known);
       return everything ? beds : this.#merged(heard, beds);
     } catch (error) {
       for (const id of heard) this.#heard.add(id);

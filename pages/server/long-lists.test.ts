@@ -10,10 +10,10 @@ const bed = (id: string, title = "") =>
 const answer = (beds: Bed[]) =>
   toBinary(ListBedsResponseSchema, create(ListBedsResponseSchema, { beds }));
 
-test("a list is written as the server answers it, with what this version does not know", () => {
+test("a list is written as the server answers it, with what this version does not know", async () => {
   const newer = { ...bed("a"), $unknown: [{ no: 900, wireType: 0, data: Uint8Array.of(7) }] };
   const bytes = answer([newer, bed("b", "Clips")]);
-  const list = decodeList(BedSchema, bytes);
+  const list = await decodeList(BedSchema, bytes);
   expect(list).toEqual(fromBinary(ListBedsResponseSchema, bytes).beds);
   expect(encodeList(BedSchema, list)).toEqual(bytes);
   const [first, second] = list as [Bed, Bed];

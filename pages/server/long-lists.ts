@@ -16,7 +16,7 @@ import { transport } from "./transport";
 
 /** An answer that is a list holds its records in this field, and a record its id. */
 const FIRST = 1;
-/** So long a page may be busy before it looks whether it was clicked, in ms. */
+/** How long a turn of decoding may take, in ms. */
 const TURN_MS = 8;
 
 type Stored = Message & { id: string };
@@ -33,11 +33,14 @@ export function encodeList<T extends Stored>(schema: GenMessage<T>, list: T[]): 
   return writer.finish();
 }
 
-export function decodeList<T extends Stored>(schema: GenMessage<T>, bytes: Uint8Array): T[] {
-  return piecesOf(fromBinary(EmptySchema, bytes)).map((piece) => decode(schema, piece));
+export function decodeList<T extends Stored>(
+  schema: GenMessage<T>,
+  bytes: Uint8Array,
+): Promise<T[]> {
+  return recordsOf(schema, fromBinary(EmptySchema, bytes));
 }
 
-/** Asks the server for a list of which some records are `known`; the page stays free meanwhile. */
+/** Asks the server for a list of which some records are `known`. */
 export async function readList<T extends Stored, I extends Message>(
   method: DescMethodUnary<GenMessage<I>>,
   request: MessageInitShape<GenMessage<I>>,
@@ -47,6 +50,15 @@ export async function readList<T extends Stored, I extends Message>(
   // Taken for an empty message, the answer is cut into its records and none is decoded yet.
   const uncut = { ...method, output: EmptySchema };
   const { message } = await transport.unary(uncut, undefined, undefined, undefined, request);
+  return recordsOf(schema, message, known);
+}
+
+/** Decodes a list in turns, between which the page hears clicks. */
+async function recordsOf<T extends Stored>(
+  schema: GenMessage<T>,
+  message: Message,
+  known: T[] = [],
+): Promise<T[]> {
   const before = new Map(known.map((record) => [record.id, record]));
   const list: T[] = [];
   let begun = performance.now();
@@ -78,7 +90,7 @@ function idIn(piece: Uint8Array): string {
   return piece.length > 0 && reader.tag()[0] === FIRST ? reader.string() : "";
 }
 
-function isEqual(a: Uint8Array, b: Uint8Array | undefined): boolean {
+export function isEqual(a: Uint8Array, b: Uint8Array | undefined): boolean {
   if (a.length !== b?.length) return false;
   // Millions of bytes at every connection: `every` takes five times as long.
   for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;

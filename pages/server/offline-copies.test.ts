@@ -29,6 +29,8 @@ afterEach(() => {
 test("a list opens with its copy, once", async () => {
   const { slot, Slot, COPIES, ready } = await page(kept);
   await ready();
+  void slot.data;
+  await vi.advanceTimersByTimeAsync(0);
   expect([slot.data, slot.copied]).toEqual([[bed("a")], 7]);
   expect(new Slot(COPIES.beds).data).toBeUndefined();
 });
@@ -43,14 +45,16 @@ test("a burst of reads is kept once, as it last was, and an unchanged list is no
   await slot.request(async () => [bed("c")]);
   await vi.advanceTimersByTimeAsync(4000);
   expect(keepCopy).toHaveBeenCalledTimes(2);
-  expect(COPIES.beds.decode(keepCopy.mock.lastCall?.[2])).toEqual([bed("c")]);
+  expect(await COPIES.beds.decode(keepCopy.mock.lastCall?.[2])).toEqual([bed("c")]);
 });
 
 test("without an owner, or with bytes that cannot be read, a page does without", async () => {
   const broken = { "live/beds": { at: 7, bytes: Uint8Array.of(10, 200) } };
   const { slot, ready, keepCopy } = await page(broken, "");
   await ready();
-  expect(slot.data).toBeUndefined();
+  void slot.data;
+  await vi.advanceTimersByTimeAsync(0);
+  expect([slot.data, slot.copied]).toEqual([undefined, 0]);
   await slot.request(async () => [bed("a")]);
   await vi.advanceTimersByTimeAsync(20_000);
   expect(keepCopy).not.toHaveBeenCalled();

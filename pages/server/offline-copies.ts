@@ -2,7 +2,7 @@ import type { Message } from "@bufbuild/protobuf";
 import type { GenMessage } from "@bufbuild/protobuf/codegenv2";
 import { BedSchema, EntrySchema, FolderSchema } from "../../protocol";
 import { isPanel } from "../data/page-name";
-import { decodeList, encodeList } from "./long-lists";
+import { decodeList, encodeList, isEqual } from "./long-lists";
 
 // A few lists lie on this computer too, so that a page opens with them before the server has
 // answered. Nothing here is ever shown as a failure: without a copy the list is read as usual.
@@ -14,7 +14,7 @@ const LATEST_MS = 10_000;
 export interface Copy<T> {
   key: string;
   encode(list: T): Uint8Array;
-  decode(bytes: Uint8Array): T;
+  decode(bytes: Uint8Array): Promise<T>;
 }
 
 /** A list is written down as the server would answer it. */
@@ -44,6 +44,8 @@ let loaded = false;
 const held = new Map<string, { at: number; bytes: Uint8Array }>();
 /** What each copy on disk holds, by identity. */
 const written = new Map<string, unknown>();
+/** The same in bytes, while nobody has looked at it. */
+const unread = new Map<string, Uint8Array>();
 const pending = new Set<string>();
 
 /** Settles once the copies are here, or cannot be had. */
@@ -70,27 +72,26 @@ async function load(): Promise<void> {
  */
 export function restore<T>(
   copy: Copy<T>,
-  apply: (list: () => T | undefined, at: number) => void,
+  apply: (read: () => Promise<T | undefined>, at: number) => void,
 ): void {
   if (!loaded) {
     void ready().then(() => restore(copy, apply));
     return;
   }
-  const found = held.get(copy.key);
+  const { key } = copy;
+  const found = held.get(key);
   if (!found) return;
-  held.delete(copy.key);
-  let list: T | undefined;
-  let isRead = false;
-  const read = () => {
-    if (isRead) return list;
-    isRead = true;
+  held.delete(key);
+  unread.set(key, found.bytes);
+  const read = async () => {
     try {
-      list = copy.decode(found.bytes);
-      written.set(copy.key, list);
+      const list = await copy.decode(found.bytes);
+      if (unread.delete(key)) written.set(key, list);
+      return list;
     } catch {
       // None, then.
+      return undefined;
     }
-    return list;
   };
   apply(read, found.at);
 }
@@ -106,9 +107,11 @@ export function save<T>(copy: Copy<T>, value: T | undefined): void {
   pending.delete(copy.key);
   if (!owner || value === undefined) return;
   try {
-    const unchanged = written.get(copy.key) === value;
-    window.quarn.keepCopy(owner, copy.key, unchanged ? undefined : copy.encode(value));
+    const bytes = written.get(copy.key) === value ? undefined : copy.encode(value);
+    const isOnDisk = !bytes || isEqual(bytes, unread.get(copy.key));
+    window.quarn.keepCopy(owner, copy.key, isOnDisk ? undefined : bytes);
     written.set(copy.key, value);
+    unread.delete(copy.key);
   } catch {
     // The list is read from the server next time.
   }

@@ -22,8 +22,8 @@ export type Load<T> = () => Promise<T>;
  */
 export class Slot<T> {
   #answer = $state.raw<T>();
-  /** What this computer kept of an earlier answer. */
-  #kept = $state.raw<{ list: () => T | undefined; at: number }>();
+  /** What this computer kept of an earlier answer: its list once somebody has looked for it. */
+  #kept = $state.raw<{ list?: T; read?: (() => Promise<T | undefined>) | undefined; at: number }>();
   readonly #ahead = new ChangesAhead<T>();
   data = $derived(this.said === undefined ? undefined : this.#ahead.over(this.said));
 
@@ -53,22 +53,38 @@ export class Slot<T> {
 
   /** What the server last said, as far as is known. */
   get said(): T | undefined {
-    return this.#answer ?? this.#kept?.list();
+    if (this.#answer === undefined) this.#readKept();
+    return this.known;
   }
   set said(value: T | undefined) {
     this.#answer = value;
   }
 
+  /** The same, without looking into what was kept. */
+  get known(): T | undefined {
+    return this.#answer ?? this.#kept?.list;
+  }
+
   /** When the copy that is shown in place of an answer was last current. */
   get copied(): number {
-    return this.#answer === undefined && this.said !== undefined ? (this.#kept?.at ?? 0) : 0;
+    return this.#answer === undefined ? (this.#kept?.at ?? 0) : 0;
   }
 
   /** Takes a copy, unless the server has answered already. */
-  restored(list: () => T | undefined, at: number): boolean {
+  restored(read: () => Promise<T | undefined>, at: number): boolean {
     if (this.#answer !== undefined) return false;
-    this.#kept = { list, at };
+    this.#kept = { read, at };
     return true;
+  }
+
+  #readKept(): void {
+    const kept = this.#kept;
+    const { read, at = 0 } = kept ?? {};
+    if (!kept || !read) return;
+    kept.read = undefined;
+    void read().then((list) => {
+      if (this.#kept === kept) this.#kept = list && { list, at };
+    });
   }
 
   /** Reads again; settles once a read that began after this has ended, and never fails. */
@@ -99,7 +115,7 @@ export class Slot<T> {
   }
 
   #settle(value: T, read: number): void {
-    this.#answer = keep(this.said, value);
+    this.#answer = keep(this.known, value);
     this.#kept = undefined;
     this.#ahead.endRead(read);
     this.at = Date.now();
@@ -107,7 +123,7 @@ export class Slot<T> {
     this.detail = "";
     this.missing = false;
     this.#retryWait = RETRY_MS;
-    if (this.#copy) saveSoon(this.#copy, () => this.said);
+    if (this.#copy) saveSoon(this.#copy, () => this.known);
   }
 
   #fail(error: unknown): void {

@@ -106,10 +106,12 @@ test("a failed read keeps what is shown and says what went wrong", async () => {
 
 test("a copy shows until an answer comes, and never in its place", async () => {
   const slot = new Slot<string>();
-  expect(slot.restored(() => "copy", 7)).toBe(true);
-  expect([slot.data, slot.at, slot.copied]).toEqual(["copy", 0, 7]);
+  const read = vi.fn(async () => "copy");
+  expect(slot.restored(read, 7)).toBe(true);
+  expect([slot.known, slot.copied, read.mock.calls.length]).toEqual([undefined, 7, 0]);
+  await vi.waitFor(() => expect([slot.data, slot.at]).toEqual(["copy", 0]));
   await slot.request(async () => "answer");
-  expect(slot.restored(() => "copy", 7)).toBe(false);
+  expect(slot.restored(read, 7)).toBe(false);
   expect([slot.data, slot.copied]).toEqual(["answer", 0]);
 });
 

@@ -11,7 +11,7 @@ export const ENTRIES = COPIES.parts.key;
 export const parts = {
   key: ENTRIES,
   load: () =>
-    readList(LibraryService.method.listEntries, {}, EntrySchema, slotFor<Entry[]>(ENTRIES).said),
+    readList(LibraryService.method.listEntries, {}, EntrySchema, slotFor<Entry[]>(ENTRIES).known),
 };
 
 /** The key of one part's record. */
