@@ -1,3 +1,4 @@
+import { sameFor } from "./same-for";
 import { byName } from "./sorting";
 
 /** The longest tag, in characters. */
@@ -70,12 +71,10 @@ interface TallyEntry {
 }
 
 /** The tags in use and the people who added things, counted. */
-export function tally(things: Tagged[]): { tags: TallyEntry[]; by: TallyEntry[] } {
-  return {
-    tags: counted(things.flatMap(({ tags }) => tags)),
-    by: counted(things.map(({ addedBy }) => addedBy).filter(Boolean)),
-  };
-}
+export const tally = sameFor((things: readonly Tagged[]) => ({
+  tags: counted(things.flatMap(({ tags }) => tags)),
+  by: counted(things.map(({ addedBy }) => addedBy).filter(Boolean)),
+}));
 
 function counted(words: string[]): TallyEntry[] {
   const entries = new Map<string, TallyEntry>();

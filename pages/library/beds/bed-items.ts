@@ -63,7 +63,10 @@ function ofBed(bed: Bed, printers: readonly Named[]): FileItem {
     changed: Number(bed.updatedAt),
     added: Number(bed.createdAt),
     kind: "Bed",
-    note: bedLine(bed, printers),
+    // Only what is drawn or searched needs it.
+    get note() {
+      return bedLine(bed, printers);
+    },
     picture: pictureOf(bed),
   };
 }

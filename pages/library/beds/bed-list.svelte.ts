@@ -1,4 +1,4 @@
-import { type Bed, BedState } from "../../../protocol";
+import { type Bed, BedState, type Folder, type Job } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
 import {
   type FolderStanding,
@@ -7,10 +7,12 @@ import {
   standings,
 } from "../../beds/queue-badges";
 import { KeptChoice } from "../../data/kept-choice.svelte";
+import { sameFor } from "../../data/same-for";
 import { carries, filtering, type TagFilter } from "../../data/tags";
+import type { Named } from "../../data/targets";
 import { live } from "../../server/live.svelte";
 import { printerNames } from "../../server/printer-names.svelte";
-import { type FileItem, filesUnder, tree } from "../files/items";
+import { type FileItem, filesUnder, type ItemTree, tree } from "../files/items";
 import { Shown } from "../files/shown.svelte";
 import { bedFilter } from "../tags/chosen.svelte";
 import { bedItems, withoutEmptyFolders } from "./bed-items";
@@ -49,6 +51,49 @@ interface FolderSum {
 /** Something is on it, and it was never queued. */
 export const waits = (bed: Bed) => bed.state === HELD && !isEmpty(bed);
 
+// Of thousands of beds these take a while to make, so that who comes back to the list finds them made.
+
+const byId = sameFor((beds: readonly Bed[]) => new Map(beds.map((bed) => [bed.id, bed])));
+
+const itemsOf = sameFor(
+  (
+    beds: readonly Bed[],
+    folders: readonly Folder[],
+    printers: readonly Named[],
+    show: keyof typeof STATES,
+    filter: TagFilter,
+  ) => {
+    const states: BedState[] = STATES[show];
+    const wanted = (bed: Bed) =>
+      (states.length === 0 || states.includes(bed.state)) && carries(bed, filter);
+    return bedItems(beds, folders, printers, wanted);
+  },
+);
+
+const standingsOf = sameFor((queue: Job[], printing: Job[], printers: readonly Named[]) => {
+  const names = new Map(printers.map(({ id, name }) => [id, name]));
+  return standings(queue, printing, (id) => names.get(id) ?? "");
+});
+
+const sumsOf = sameFor(
+  (tree: ItemTree, beds: ReadonlyMap<string, Bed>, standings: ReadonlyMap<string, Standing>) => {
+    const sums = new Map<string, { waiting: number; prints: Standing[] }>();
+    for (const id of tree.byId.keys()) {
+      const standing = standings.get(id);
+      const bed = beds.get(id);
+      const waiting = bed !== undefined && waits(bed) && !notReady(bed);
+      if (!standing && !waiting) continue;
+      for (let at = tree.parents.get(id); at; at = tree.parents.get(at)) {
+        const sum = sums.get(at) ?? { waiting: 0, prints: [] };
+        if (waiting) sum.waiting++;
+        if (standing) sum.prints.push(standing);
+        sums.set(at, sum);
+      }
+    }
+    return sums;
+  },
+);
+
 /** The beds and folders on show. */
 export class BedList {
   readonly show = new KeptChoice("quarn.beds.show", ["all", "waiting", "queued", "printed"]);
@@ -56,13 +101,10 @@ export class BedList {
   /** Folders made since the tags were chosen: they stay on show with nothing in them. */
   #made = $state.raw<readonly string[]>([]);
 
-  readonly beds = $derived(new Map(live.beds.map((bed) => [bed.id, bed])));
+  readonly beds = $derived(byId(live.beds));
   readonly items = $derived.by(() => {
-    const states: BedState[] = STATES[this.show.value];
     const { filter } = bedFilter;
-    const wanted = (bed: Bed) =>
-      (states.length === 0 || states.includes(bed.state)) && carries(bed, filter);
-    const items = bedItems(live.beds, live.folders, printerNames.all, wanted);
+    const items = itemsOf(live.beds, live.folders, printerNames.all, this.show.value, filter);
     const { folder } = this.shown;
     return filtering(filter) ? withoutEmptyFolders(items, [folder, ...this.#made]) : items;
   });
@@ -76,26 +118,8 @@ export class BedList {
     const all = tree(bedItems(live.beds, live.folders, printerNames.all, carrying));
     return filesUnder(all, this.shown.folder).length > 0;
   });
-  readonly standings = $derived(
-    standings(live.queue, live.printing, (id) => printerNames.of(id) ?? ""),
-  );
-
-  readonly #sums = $derived.by(() => {
-    const sums = new Map<string, { waiting: number; prints: Standing[] }>();
-    for (const id of this.tree.byId.keys()) {
-      const standing = this.standings.get(id);
-      const bed = this.beds.get(id);
-      const waiting = bed !== undefined && waits(bed) && !notReady(bed);
-      if (!standing && !waiting) continue;
-      for (let at = this.tree.parents.get(id); at; at = this.tree.parents.get(at)) {
-        const sum = sums.get(at) ?? { waiting: 0, prints: [] };
-        if (waiting) sum.waiting++;
-        if (standing) sum.prints.push(standing);
-        sums.set(at, sum);
-      }
-    }
-    return sums;
-  });
+  readonly standings = $derived(standingsOf(live.queue, live.printing, printerNames.all));
+  readonly #sums = $derived(sumsOf(this.tree, this.beds, this.standings));
 
   /** The words of the choice of what to show. */
   get showing(): string {

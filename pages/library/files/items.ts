@@ -34,7 +34,16 @@ export interface ItemTree {
   files: Map<string, number>;
 }
 
+const trees = new WeakMap<readonly FileItem[], ItemTree>();
+
+/** The tree of a list, made once: a page sums up what its browser draws. */
 export function tree(items: readonly FileItem[]): ItemTree {
+  const made = trees.get(items) ?? treeOf(items);
+  trees.set(items, made);
+  return made;
+}
+
+function treeOf(items: readonly FileItem[]): ItemTree {
   const byId = new Map(items.map((item) => [item.id, item]));
   const parents = new Map<string, string>();
   const children = new Map<string, FileItem[]>();

@@ -17,7 +17,7 @@ export function tagChoices(
   filter: TagFilter,
   noun: readonly [string, string],
 ): TagChoices {
-  const inUse = tally([...things]);
+  const inUse = tally(things);
   const group = (
     kind: string,
     words: { label: string; count: number }[],
