@@ -39,9 +39,10 @@ export const ratio = (part: number, whole: number): number | null =>
 const mean = (numbers: readonly number[]) => ratio(sumOf(numbers), numbers.length);
 
 export function median(numbers: readonly number[]): number | null {
-  const sorted = numbers.toSorted((a, b) => a - b);
+  // Sorted as numbers, which takes a fraction of the time that comparing them takes.
+  const sorted = Float64Array.from(numbers).sort();
   const middle = sorted.length / 2;
-  return mean(sorted.slice(Math.ceil(middle) - 1, Math.floor(middle) + 1));
+  return mean([...sorted.subarray(Math.ceil(middle) - 1, Math.floor(middle) + 1)]);
 }
 
 const greatest = (numbers: readonly number[]) =>
@@ -72,8 +73,13 @@ export function totals(printers: readonly PrinterStats[]) {
     success: ratio(finished, ended),
     averageSeconds: mean(lengths),
     longestSeconds: greatest(lengths),
-    plateWaitMs: median(printers.flatMap((one) => one.plateWaitsMs.map(Number))),
-    queueWaitMs: mean(printers.flatMap((one) => one.queueWaitsMs.map(Number))),
+    // Of tens of thousands of waits, which few who ask for totals tell.
+    get plateWaitMs() {
+      return median(printers.flatMap((one) => one.plateWaitsMs.map(Number)));
+    },
+    get queueWaitMs() {
+      return mean(printers.flatMap((one) => one.queueWaitsMs.map(Number)));
+    },
     grams: sum((one) => sumOf(one.filament.map(({ grams }) => grams))),
     signal: ratio(
       sum((one) => Number(one.signalDbmSum)),
