@@ -84,6 +84,8 @@ export interface Bridge {
   saveFile(name: string, content: string): Promise<string>;
   saveBlob(sha256: string, name: string): Promise<SavedBlob>;
   blobCache(): Promise<CacheUse>;
+  /** How much of a file that a page reads has come from the server, from 0 to 1; 0 while nobody knows. */
+  blobFetched(sha256: string): Promise<number>;
   copies(): Promise<Copies>;
   /** Without bytes: the kept copy is still current. */
   keepCopy(owner: string, key: string, bytes?: Uint8Array): void;

@@ -24,6 +24,7 @@ export const requests = {
   saveFile: "quarn:save-file",
   saveBlob: "quarn:save-blob",
   blobCache: "quarn:blob-cache",
+  blobFetched: "quarn:blob-fetched",
   copies: "quarn:copies",
   popUpMenu: "quarn:pop-up-menu",
   signOutOfAccount: "quarn:sign-out-of-account",

@@ -17,6 +17,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import {
   blobCacheUse,
   blobDir,
+  blobFetched,
   CACHE_LIMIT,
   CACHE_MAX_AGE,
   cachedBlob,
@@ -80,6 +81,17 @@ test("a file is fetched once, however many ask for it and however often", async 
   shell.settings = { ...shell.settings, token: "another quarn's" };
   await read();
   expect(asked).toBe(2);
+});
+
+test("it is known how much of a file has come", async () => {
+  const part = { headers: { "Content-Length": "6" }, body: "a c" };
+  answers = () => part;
+  const reading = read();
+  await vi.waitFor(() => expect(blobFetched(CUBE)).toBe(0.5));
+  server.closeAllConnections();
+  answers = () => ({ body: "a cube" });
+  expect(await reading).toBe("a cube");
+  await vi.waitFor(() => expect(blobFetched(CUBE)).toBe(0));
 });
 
 test("a hosting computer keeps files in memory and not on disk", async () => {

@@ -53,6 +53,8 @@ export class Recent {
 
 const recent = new Recent();
 const fetching = new Map<string, Promise<Bytes>>();
+/** How much of the files being fetched has come, by their hashes. */
+const shares = new Map<string, number>();
 /** The paths of files that were found whole, or written, in this run. */
 const whole = new Set<string>();
 let maintained = Number.NEGATIVE_INFINITY;
@@ -119,9 +121,14 @@ function fetchOnce(sha: string): Promise<Bytes> {
   bytes
     .then((content) => keep(sha, path, content))
     .catch(() => {})
-    .finally(() => fetching.delete(path));
+    .finally(() => {
+      fetching.delete(path);
+      shares.delete(sha);
+    });
   return bytes;
 }
+
+export const blobFetched = (sha: string): number => shares.get(sha) ?? 0;
 
 async function keep(sha: string, path: string, bytes: Bytes) {
   if (isHost(config())) return recent.put(sha, bytes);
@@ -137,11 +144,15 @@ async function fetchBlob(sha: string): Promise<Bytes> {
     discard(answer);
     throw awayFrom(answer) ?? new Error(`${name}: ${answer.status}`);
   }
+  const size = Number(answer.headers.get("Content-Length"));
   const hash = createHash("sha256");
   const chunks: Uint8Array[] = [];
+  let length = 0;
   for await (const chunk of answer.body ?? []) {
     hash.update(chunk);
     chunks.push(chunk);
+    length += chunk.length;
+    if (size > 0) shares.set(sha, length / size);
   }
   if (hash.digest("hex") !== sha) throw new Error(`${name} did not arrive whole`);
   if (config() !== settings) throw new Error("The account changed while fetching this file.");

@@ -4,7 +4,7 @@ import { app, clipboard, shell } from "electron";
 import type { UploadResult } from "../bridge/records";
 import { analytics, setSharing, track } from "./analytics";
 import { handOff, hasBambuConnect } from "./bambu-connect";
-import { blobCacheUse } from "./blob-cache";
+import { blobCacheUse, blobFetched } from "./blob-cache";
 import { config, isHost } from "./config";
 import { pickFiles, pickFolder, popUpMenu, saveFile } from "./dialogs";
 import { engine, timing } from "./engine";
@@ -65,6 +65,7 @@ export function serveOperations(): void {
         return saveBlob(this, String(sha256), String(name));
       },
       blobCache: () => (isHost(config()) ? { bytes: 0, files: 0 } : blobCacheUse()),
+      blobFetched: (sha256) => blobFetched(String(sha256)),
       copies,
       engine,
 
