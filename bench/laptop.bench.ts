@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
+import type { Figure } from "../tools/figure";
 import { busiest } from "./busiest";
-import type { Figure } from "./figure";
 
 /** How much longer an old laptop takes for the same. */
 const SLOWER = 6;
@@ -62,10 +62,11 @@ export default async function measure(): Promise<Figure[]> {
       () => press(page, "All").then(() => wait(DRAWN_MS)),
     );
     const figure = (what: string, ms: number): Figure => ({
-      what: `${what}, on an old laptop: busy at a stretch`,
+      what: `${what} on an old laptop: busy at a stretch`,
       is: ms * SLOWER,
       unit: "ms",
       atMost: 300,
+      why: "a page that hears no click for longer seems to stand still",
     });
     return [
       figure("a start with 5,000 beds", start),
