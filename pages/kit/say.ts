@@ -1,5 +1,5 @@
 let region: HTMLElement | undefined;
-let words: string[] = [];
+const words: string[] = [];
 
 /** A region is heard when its words change some time after it came into the page. */
 const SOON = 100;
@@ -15,7 +15,11 @@ export function say(text: string): void {
   region.role = "status";
   region.textContent = "";
   setTimeout(() => {
-    if (region) region.textContent = words.join(". ");
-    words = [];
+    // A paragraph each, between which a pause is made.
+    for (const said of words.splice(0)) {
+      const line = document.createElement("p");
+      line.textContent = said;
+      region?.append(line);
+    }
   }, SOON);
 }

@@ -17,9 +17,9 @@ export function firstLine(text: string, max = 140): string {
 }
 
 /** What is heard of a new one, and of which printer it is. */
-export function heardAs({ title, body }: Notification, printer = ""): string {
+export function heardAs({ title, body }: Notification, printer = ""): string[] {
   const about = printer && !title.includes(printer) ? `${printer}: ${title}` : title;
-  return [about, firstLine(body)].filter(Boolean).join(". ");
+  return [about, firstLine(body)].filter(Boolean);
 }
 
 function choiceLabel({ choices }: Notification, choice: string): string {

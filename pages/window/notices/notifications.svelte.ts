@@ -119,7 +119,8 @@ function raise(news: Notification[], open: Notification[]): void {
 }
 
 function pop(news: Notification[]): void {
-  for (const notice of news) say(heardAs(notice, live.printer(notice.printerId)?.name));
+  for (const notice of news)
+    for (const words of heardAs(notice, live.printer(notice.printerId)?.name)) say(words);
   if (news.length === 0 || notifications.shown) return;
   notifications.popped = [...news.map(({ id }) => id).reverse(), ...notifications.popped];
 }
