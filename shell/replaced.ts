@@ -22,10 +22,12 @@ function filesNow(): string {
   }
 }
 
+/** Those that this program was loaded from: one that is replaced as it starts would know only the others. */
+const ours = filesNow();
+
 /** Offers to start anew once the program was replaced; whoever loads a page from then on has it do so. */
 export function followReplacement() {
   if (!app.isPackaged) return;
-  const ours = filesNow();
   const isReplaced = () => ![ours, ""].includes(filesNow());
   let isOffered = false;
   app.on("browser-window-focus", (_event, window) => {

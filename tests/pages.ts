@@ -16,7 +16,7 @@ async function soon<T>(look: () => T | undefined, missing: string): Promise<T> {
 }
 
 /** Connects to the pages of the application that works in a data folder. */
-export async function connect(data: string): Promise<Browser> {
+export async function connect(data: string, until = Date.now() + PATIENCE_MS): Promise<Browser> {
   const file = join(data, "DevToolsActivePort");
   const port = await soon(() => {
     const written = existsSync(file) ? readFileSync(file, "utf8") : "";
@@ -24,9 +24,13 @@ export async function connect(data: string): Promise<Browser> {
     return written.includes("\n") ? written.split("\n", 1)[0] : undefined;
   }, "The application's pages cannot be reached.");
   // The driver's own defaults would put a light theme over the desktop's.
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, {
-    noDefaults: true,
-    timeout: PATIENCE_MS,
+  const options = { noDefaults: true, timeout: PATIENCE_MS };
+  const reached = chromium.connectOverCDP(`http://127.0.0.1:${port}`, options);
+  const browser = await reached.catch(async (failure) => {
+    if (Date.now() > until) throw failure;
+    // One that starts another in its place may have ended since.
+    await new Promise((done) => setTimeout(done, 100));
+    return connect(data, until);
   });
   for (const context of browser.contexts()) context.setDefaultTimeout(PATIENCE_MS);
   return browser;
