@@ -72,8 +72,10 @@ export function totals(printers: readonly PrinterStats[]) {
     ended,
     success: ratio(finished, ended),
     averageSeconds: mean(lengths),
-    longestSeconds: greatest(lengths),
-    // Of tens of thousands of waits, which few who ask for totals tell.
+    // Of tens of thousands of prints and waits, which few who ask for totals tell.
+    get longestSeconds() {
+      return greatest(lengths);
+    },
     get plateWaitMs() {
       return median(printers.flatMap((one) => one.plateWaitsMs.map(Number)));
     },
