@@ -100,7 +100,9 @@ function above(place: HTMLElement, next?: Element): HTMLElement | undefined {
   for (let around: HTMLElement | null = place; around; around = around.parentElement) {
     if (around.matches(AROUND)) return around;
     const heading = [...around.querySelectorAll<HTMLElement>(HEADING)].findLast(isAbove);
-    if (heading) return heading;
+    // One of several that has no heading is named by what stands first in it.
+    const heir = heading ?? (around.matches(ITEM) ? entryOf(around) : undefined);
+    if (heir) return heir;
   }
   return [...document.querySelectorAll("h1")].find(isThere);
 }

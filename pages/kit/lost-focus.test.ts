@@ -7,6 +7,7 @@ beforeEach(() => {
   document.body.innerHTML = `<header><button id="back">Back</button><h1>Printers</h1></header><main>
     <section id="plate"><h2>Plate</h2><p><button id="clear">Clear</button></p></section>
     <section><h2>Other</h2></section>
+    <article><button>Alder</button><button id="clear-alder">Clear</button></article>
     <ul>${[1, 2, 3].map((n) => `<li id="n${n}"><h3>Notice ${n}</h3><button>Resume</button></li>`).join("")}</ul>
     <div id="rows" role="listbox">${["a", "b", "c"]
       .map((id) => `<p><i id="${id}" role="option" tabindex="-1">${id}<button>×</button></i></p>`)
@@ -30,6 +31,7 @@ test.each<[string, string, (element: HTMLElement) => void, string]>([
   ["the heading of what it stood in", "#clear", (it) => it.parentElement?.remove(), "Plate"],
   ["the page's heading", "#clear", () => at("#plate").remove(), "Printers"],
   ["the page's, though it stands below", "#back", (it) => it.remove(), "Printers"],
+  ["what names one of several", "#clear-alder", (it) => it.remove(), "Alder"],
   ["the next of its list", "#n2 button", () => at("#n2").remove(), "Notice 3"],
   ["the last one there is", "#n3 button", () => at("#n3").remove(), "Notice 2"],
   ["the next row", "#b", (it) => it.parentElement?.remove(), "c×"],
