@@ -25,7 +25,7 @@ import { Changes, printerEvent } from "./changes";
 import { Clock } from "./clock";
 import { Access } from "./pairing/access";
 import type { Machine } from "./printers/machines";
-import { messages, plain, Records, sharing, type Table } from "./records";
+import { messages, plain, Records, type Table } from "./records";
 import { VERSION } from "./version";
 
 /** A value that is kept by name, such as the settings. */
@@ -109,7 +109,7 @@ export class Quarn {
       messages(ChangerKindSchema),
       tells(Topic.CHANGERS),
     );
-    this.jobs = records.table("jobs", sharing(JobSchema, "slice"), (now, was) => {
+    this.jobs = records.table("jobs", messages(JobSchema), (now, was) => {
       if (isQueued(now) || isQueued(was)) changes.tell(Topic.QUEUE);
       // A waiting print's place in the lines is no news of the print itself.
       const waits = now?.state === JobState.QUEUED && was?.state === JobState.QUEUED;

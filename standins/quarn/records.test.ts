@@ -4,22 +4,14 @@ import {
   rmSync,
   statSync,
   truncateSync,
-  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
 import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import {
-  FolderSchema,
-  type Job,
-  JobSchema,
-  JobState,
-  ListFoldersResponseSchema,
-  SliceSummarySchema,
-} from "../../protocol";
+import { FolderSchema, JobSchema, JobState, ListFoldersResponseSchema } from "../../protocol";
 import { BUNDLE, bundle, encode, startIn } from "./keeping/frames";
-import { messages, plain, Records, sharing, type Table } from "./records";
+import { messages, plain, Records, type Table } from "./records";
 import { testFolder } from "./test-quarn";
 
 interface Thing {
@@ -33,15 +25,14 @@ function open(path: string) {
 }
 
 /** The damaged file as it was kept, which is then removed. */
-function setAside(folder: string, { damage }: Records): Buffer {
-  if (typeof damage !== "object") throw new Error("nothing was set aside");
-  const file = join(folder, damage.aside);
+function setAside(folder: string, { damagedFile }: Records): Buffer {
+  const file = join(folder, damagedFile ?? "nothing was set aside");
   const bytes = readFileSync(file);
   rmSync(file);
   return bytes;
 }
 
-test("after a crash each change is there whole or not at all", async () => {
+test("after a crash each change is there whole or not at all", () => {
   const path = join(testFolder(), "records");
   const { records, things } = open(path);
   records.change(() => {
@@ -49,8 +40,6 @@ test("after a crash each change is there whole or not at all", async () => {
     things.put({ id: "b", says: "kept" });
   });
   const before = readFileSync(path).length;
-  await records.kept();
-  const size = readFileSync(`${path}.size`);
   records.change(() => {
     things.put({ id: "a", says: "changed" });
     things.delete("b");
@@ -62,9 +51,8 @@ test("after a crash each change is there whole or not at all", async () => {
   const cuts = Array.from({ length: 12 }, (_, at) => before + at * 13);
   for (const cut of [...cuts.filter((at) => at < whole.length), whole.length - 1, whole.length]) {
     writeFileSync(path, whole.subarray(0, cut));
-    writeFileSync(`${path}.size`, size);
     const again = open(path);
-    expect(again.records.damage).toBeUndefined();
+    expect(again.records.damagedFile).toBeUndefined();
     const now = again.things.list().map(({ id, says }) => `${id} ${says}`);
     expect(now).toEqual(cut === whole.length ? ["a changed", "c new"] : ["a kept", "b kept"]);
     // What is written after the crash is read too.
@@ -100,53 +88,22 @@ test("a wrong bit costs the one record it is in, and the damaged file is kept", 
     again.things.put({ id: "h", says: "after it" });
     again.records.close();
     const last = open(path);
-    expect([last.things.has("h"), last.records.damage]).toEqual([true, undefined]);
+    expect([last.things.has("h"), last.records.damagedFile]).toEqual([true, undefined]);
     last.records.close();
   }
 });
 
-test("what was cut short, or holds nothing that can be read, is kept beside the new file", () => {
+test("a file that holds nothing that can be read is kept beside the new one", () => {
   const folder = testFolder();
   const path = join(folder, "records");
-  const { records, things } = open(path);
-  for (const id of ["a", "b", "c"]) things.put({ id, says: "kept" });
-  records.close();
-  const whole = readFileSync(path);
-  const size = readFileSync(`${path}.size`);
-  const third = whole.length / 3;
-  for (const [bytes, left] of [
-    [whole.subarray(0, whole.length - 1), 2],
-    [whole.subarray(0, 2 * third), 2],
-    [whole.subarray(0, third - 1), 0],
-    [Buffer.alloc(whole.length), 0],
-    [Buffer.from("something else"), 0],
-  ] as const) {
+  for (const bytes of [Buffer.alloc(100), Buffer.from("something else")]) {
     writeFileSync(path, bytes);
-    writeFileSync(`${path}.size`, size);
-    const again = open(path);
-    expect(again.things.size).toBe(left);
-    expect(setAside(folder, again.records)).toEqual(Buffer.from(bytes));
-    again.records.close();
+    const { records, things } = open(path);
+    expect(things.size).toBe(0);
+    expect(setAside(folder, records)).toEqual(bytes);
+    records.close();
+    rmSync(path);
   }
-  rmSync(path);
-  const { records: anew } = open(path);
-  expect(anew.damage).toBe("gone");
-  anew.close();
-});
-
-test("an earlier copy that a person puts back is whole", () => {
-  const path = join(testFolder(), "records");
-  const first = open(path);
-  first.things.put({ id: "a", says: "early" });
-  const earlier = readFileSync(path);
-  first.things.put({ id: "b", says: "late" });
-  first.records.close();
-  // Some time passes.
-  utimesSync(`${path}.size`, 0, 0);
-  writeFileSync(path, earlier);
-  const { records, things } = open(path);
-  expect([records.damage, things.list()]).toEqual([undefined, [{ id: "a", says: "early" }]]);
-  records.close();
 });
 
 test("a record that cannot be understood costs itself, and stays in the file set aside", () => {
@@ -160,7 +117,7 @@ test("a record that cannot be understood costs itself, and stays in the file set
   ]);
   writeFileSync(path, kept);
   const { records, things } = open(path);
-  expect(records.damage).toBeUndefined();
+  expect(records.damagedFile).toBeUndefined();
   things.put({ id: "a", says: "anew" });
   expect(things.list().map(({ says }) => says)).toEqual(["well", "anew"]);
   expect(setAside(folder, records).subarray(0, kept.length)).toEqual(kept);
@@ -235,7 +192,7 @@ test("records may be more than memory holds", () => {
   truncateSync(path, size);
   appendFileSync(path, encode([{ table: "things", id: "a", bytes: Buffer.from('{"id":"a"}') }]));
   const { records, things } = open(path);
-  expect([records.damage, things.list()]).toEqual([undefined, [{ id: "a" }]]);
+  expect([records.damagedFile, things.list()]).toEqual([undefined, [{ id: "a" }]]);
   things.put({ id: "b", says: "after it" });
   records.close();
   expect(statSync(path).size).toBeGreaterThan(size);
@@ -263,38 +220,26 @@ test("kept messages are answered as if they were written anew", () => {
   records.close();
 });
 
-test("records of an earlier run are found by a field, and share what they shared", () => {
+test("records of an earlier run are found by a field", () => {
   const path = join(testFolder(), "records");
-  const jobs = (records: Records) => records.table("jobs", sharing(JobSchema, "slice"));
+  const jobs = (records: Records) => records.table("jobs", messages(JobSchema));
   const first = new Records(path);
   const kept = jobs(first);
-  const slice = create(SliceSummarySchema, { model: "A1", grams: 12.5 });
   const { PRINTING, QUEUED } = JobState;
   for (const [id, bedId, state] of [
     ["a", "one", PRINTING],
     ["b", "two", QUEUED],
     ["c", "one", QUEUED],
   ] as const)
-    kept.put(create(JobSchema, { id, bedId, state, slice, printerName: "Rowan" }));
+    kept.put(create(JobSchema, { id, bedId, state }));
   first.tidy();
   first.close();
   const records = new Records(path);
   const table = jobs(records);
   const ids = (found: { id: string }[]) => found.map(({ id }) => id).join("");
   expect([ids(table.by("bedId", "one")), ids(table.where("state", QUEUED))]).toEqual(["ac", "bc"]);
-  const [a, b] = table.list() as [Job, Job];
-  expect(a).toMatchObject({ slice, printerName: "Rowan" });
-  expect(a.slice).toBe(b.slice);
-  table.put(create(JobSchema, { ...b, bedId: "one" }));
+  table.put(create(JobSchema, { id: "b", bedId: "one", state: QUEUED }));
   table.delete("a");
   expect([ids(table.by("bedId", "one")), ids(table.by("bedId", "two"))]).toEqual(["cb", ""]);
   records.close();
-});
-
-test("messages that share their last fields are written as any other", () => {
-  const slice = { model: "A1", grams: 12.5, parts: [{ name: "Hook", copies: 2 }] };
-  const first = create(JobSchema, { id: "a", percent: 3, slice, timelapse: { name: "a.avi" } });
-  const form = sharing(JobSchema, "slice");
-  for (const job of [first, { ...first, id: "b", timelapse: undefined }])
-    expect(Buffer.from(form.encode(job))).toEqual(Buffer.from(toBinary(JobSchema, job)));
 });

@@ -1,14 +1,11 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { setImmediate } from "node:timers/promises";
-import { crc32 } from "node:zlib";
 import {
-  create,
   type DescMessage,
   fromBinary,
   fromJson,
   type JsonObject,
   type MessageShape,
-  mergeFromBinary,
   ScalarType,
   toBinary,
   toJson,
@@ -22,7 +19,7 @@ import {
   WireType,
 } from "@bufbuild/protobuf/wire";
 import type { Kept } from "./keeping/frames";
-import { type Damage, Journal, Place } from "./keeping/journal";
+import { Journal, Place } from "./keeping/journal";
 import { type KeptTable, tablesIn } from "./keeping/kept-table";
 import { sentenceOf, unkept } from "./refusals";
 
@@ -59,67 +56,6 @@ export function messages<S extends DescMessage>(
         reader.skip(type, no);
       }
       return isText ? "" : 0;
-    },
-  };
-}
-
-/**
- * Messages whose last fields, from `first` on, are objects that many records share: each object is
- * written down once.
- */
-export function sharing<S extends DescMessage>(
-  schema: S,
-  first: string,
-  id?: (record: MessageShape<S>) => string,
-): Form<MessageShape<S>> {
-  type Fields = Record<string, object | undefined>;
-  const from = schema.field[first]?.number ?? 0;
-  const shared = schema.fields
-    .filter(({ number }) => number >= from)
-    .sort((a, b) => a.number - b.number)
-    .map(({ localName }) => localName);
-  const none = create(schema) as unknown as Fields;
-  const without = Object.fromEntries(shared.map((name) => [name, none[name]]));
-  const known = new WeakMap<object, Uint8Array<ArrayBuffer>>();
-  const written = (name: string, value: object) => {
-    const bytes = known.get(value) ?? toBinary(schema, create(schema, { [name]: value } as never));
-    if (typeof value === "object") known.set(value, bytes);
-    return bytes;
-  };
-  /** What was decoded, by the checksum of its bytes: the records of an earlier run share it again. */
-  const decoded = new Map<number, { bytes: Uint8Array; value: object }>();
-  const read = (bytes: Uint8Array) => {
-    const sum = crc32(bytes);
-    const same = decoded.get(sum);
-    if (same && Buffer.compare(same.bytes, bytes) === 0) return same.value;
-    const value = (fromBinary(schema, bytes) as unknown as Fields)[first] ?? {};
-    known.set(value, new Uint8Array(bytes));
-    decoded.set(sum, { bytes, value });
-    return value;
-  };
-  return {
-    ...messages(schema, id),
-    decode: (bytes) => {
-      const reader = new BinaryReader(bytes);
-      while (reader.pos < reader.len) {
-        const start = reader.pos;
-        const [no, type] = reader.tag();
-        reader.skip(type, no);
-        if (no !== from) continue;
-        const record = fromBinary(schema, bytes.subarray(0, start));
-        Object.assign(record, { [first]: read(bytes.subarray(start, reader.pos)) });
-        return mergeFromBinary(schema, record, bytes.subarray(reader.pos));
-      }
-      return fromBinary(schema, bytes);
-    },
-    encode: (record) => {
-      const parts = [toBinary(schema, { ...record, ...without })];
-      for (const name of shared) {
-        const value = (record as unknown as Fields)[name];
-        if (value && !(Array.isArray(value) && value.length === 0))
-          parts.push(written(name, value));
-      }
-      return Buffer.concat(parts);
     },
   };
 }
@@ -503,8 +439,8 @@ class Call {
  */
 export class Records {
   readonly #journal: Journal;
-  /** What was found amiss with what was kept, when this was opened or since. */
-  damage: Damage | undefined;
+  /** The name that the file was kept as in which damage was found, when this was opened or since. */
+  damagedFile: string | undefined;
   /** By table, the records that found no room on the disk yet. */
   readonly #owed = new Map<string, Set<string>>();
   /** The call that a change belongs to, also after it has waited for something. */
@@ -523,9 +459,9 @@ export class Records {
   readonly #done: () => void;
 
   constructor(path: string, done: () => void = () => {}) {
-    const { journal, found, damage } = Journal.open(path);
+    const { journal, found, damagedFile } = Journal.open(path);
     this.#journal = journal;
-    this.damage = damage;
+    this.damagedFile = damagedFile;
     this.#done = done;
     this.#found = tablesIn(journal, found);
   }
@@ -718,7 +654,7 @@ export class Records {
   /** For tables: a record that was kept whole and cannot be understood. It stays in the file set aside. */
   foundUnreadable(what: string): void {
     console.error(`what is kept as ${what} cannot be read`);
-    this.damage ??= { aside: this.#journal.setAside() };
+    this.damagedFile ??= this.#journal.setAside();
   }
 
   /** For tables: how a record was before the change under way first touched it. */

@@ -14,13 +14,14 @@ const seedOf = (quarn: Quarn) => quarn.note<Seed | "">("seed", "");
 export function isSown(quarn: Quarn): boolean {
   const seed = seedOf(quarn);
   // Where some were damaged, the word for it may be missing, and the others must stay.
-  if (!seed.value && quarn.records.damage && !quarn.records.isEmpty) seed.value = "empty";
+  if (!seed.value && quarn.records.damagedFile && !quarn.records.isEmpty) seed.value = "empty";
   return seed.value !== "";
 }
 
 /** Puts what `seed` begins with in the place of everything there is. */
 export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
-  const lost = isSown(quarn) ? [] : quarn.blobs.places.flatMap(filesIn);
+  const isFirst = !isSown(quarn);
+  const lost = isFirst ? quarn.blobs.places.flatMap(filesIn) : [];
   quarn.isResting = true;
   try {
     await quarn.records.renew(async () => {
@@ -29,7 +30,7 @@ export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
       quarn.deriveAll();
       spareFilesOf(quarn).keepForLostRecords(lost);
       seedOf(quarn).value = seed;
-      noteDeed(quarn);
+      if (!isFirst) noteDeed(quarn);
     });
   } finally {
     quarn.isResting = false;

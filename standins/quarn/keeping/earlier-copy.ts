@@ -15,8 +15,9 @@ function findFiles({ blobs, storage }: Quarn, since: Quarn["storage"]["value"]):
 }
 
 /**
- * A person may put back an earlier copy of the records, or have a copy of all data go on by itself. It
- * does not know what has been printed since, so nothing starts before somebody has looked at the plates.
+ * A person may put back an earlier copy of the records, or have a copy of all data go on by itself, and a
+ * power cut may take their end. They do not know what has been printed since, so nothing starts before
+ * somebody has looked at the plates.
  */
 export const earlierCopy: Feature = {
   services: [],
@@ -27,12 +28,19 @@ export const earlierCopy: Feature = {
     quarn.change(() => {
       if (noted) findFiles(quarn, noted.storage);
       noteDeed(quarn);
-      if (!noted || !doubtPlates(quarn)) return;
-      notify(quarn, {
-        title: "Look whether the plates are clear",
-        body: "quarn goes on with a copy of its data, which does not know what was printed since. Look at each printer, and mark its plate clear if it is. What was printed since may also wait in the queue again.",
-        urgent: true,
-      });
+      if (!noted) return;
+      if (!known.id && !quarn.records.damagedFile)
+        notify(quarn, {
+          title: "quarn's data was gone",
+          body: `The file “records” was missing in ${quarn.folder}, so quarn began anew. If you have a copy of it, close quarn and put it back there.`,
+          urgent: true,
+        });
+      else if (doubtPlates(quarn))
+        notify(quarn, {
+          title: "Look whether the plates are clear",
+          body: "quarn goes on with earlier data, which does not know what was printed since. Look at each printer, and mark its plate clear if it is. What was printed since may also wait in the queue again.",
+          urgent: true,
+        });
     });
   },
 };

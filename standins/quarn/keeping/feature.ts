@@ -5,7 +5,6 @@ import type { Quarn } from "../quarn";
 import { diskProblem, sentenceOf } from "../refusals";
 import { filesIn } from "../settings/file-folders";
 import { damagedFilesOf } from "./damaged-files";
-import type { Damage } from "./journal";
 import { spareFilesOf } from "./spare-files";
 
 const AGAIN_MS = 5000;
@@ -33,23 +32,6 @@ function settle(quarn: Quarn): void {
   }
 }
 
-/** Has the person know what befell the data. */
-function tellDamage(quarn: Quarn, damage: Damage): void {
-  const { folder } = quarn;
-  if (damage === "gone")
-    notify(quarn, {
-      title: "quarn's data was gone",
-      body: `The file “records” was missing in ${folder}, so quarn began anew. If you have a copy of it, close quarn and put it back there.`,
-      urgent: true,
-    });
-  else
-    notify(quarn, {
-      title: "Some of quarn's data was damaged",
-      body: `What could still be read is here. The damaged file is kept as “${damage.aside}” in ${folder}.`,
-      urgent: true,
-    });
-}
-
 export const keeping: Feature = {
   services: [],
   start(quarn) {
@@ -65,17 +47,21 @@ export const keeping: Feature = {
       damaged.putBack().catch((error) => console.error("putting damaged files back:", error));
     void putBack();
     quarn.every(PUT_BACK_MS, putBack);
-    let told: Damage | undefined;
+    let told: string | undefined;
     const look = () => {
-      const { damage } = quarn.records;
-      if (damage && damage !== told) {
+      const { damagedFile } = quarn.records;
+      if (damagedFile && damagedFile !== told) {
         quarn.deriveAll();
         // The word for a full one may be what was lost.
         doubtPlates(quarn);
-        tellDamage(quarn, damage);
+        notify(quarn, {
+          title: "Some of quarn's data was damaged",
+          body: `What could still be read is here. The damaged file is kept as “${damagedFile}” in ${quarn.folder}.`,
+          urgent: true,
+        });
         spare.keepForLostRecords(quarn.blobs.places.flatMap(filesIn));
       }
-      told = damage;
+      told = damagedFile;
     };
     look();
     quarn.every(AGAIN_MS, () => {

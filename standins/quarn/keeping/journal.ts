@@ -1,5 +1,6 @@
 import {
   closeSync,
+  constants,
   copyFileSync,
   existsSync,
   fdatasync,
@@ -27,7 +28,6 @@ import {
   tellPlaces,
 } from "./frames";
 import { piecesIn, readAt } from "./pieces";
-import { SafeSize } from "./safe-size";
 
 const sync = promisify(fdatasync);
 
@@ -43,19 +43,22 @@ const WORTH_IT = 16;
 const BUNDLED = MB / 2;
 
 /** Writes all of it: a single write may take less. */
-function write(file: number, bytes: Uint8Array): void {
-  let at = 0;
-  while (at < bytes.length) at += writeSync(file, bytes, at);
+function write(file: number, bytes: Uint8Array, at: number): void {
+  let done = 0;
+  while (done < bytes.length) done += writeSync(file, bytes, done, bytes.length - done, at + done);
 }
 
-/** Has a folder remember a file's new name, where the system lets a program see to that. */
+/** Has a folder remember a file's new name, where the system and the drive let a program see to that. */
 function syncFolder(folder: string): void {
-  if (process.platform === "win32") return;
-  const file = openSync(folder, "r");
   try {
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
+    const file = openSync(folder, "r");
+    try {
+      fsyncSync(file);
+    } finally {
+      closeSync(file);
+    }
+  } catch {
+    // The file has its new name all the same.
   }
 }
 
@@ -108,23 +111,20 @@ export class Place {
   }
 }
 
-/** What was found amiss with a journal: the name its damaged file was kept as, or that it is gone. */
-export type Damage = { aside: string } | "gone";
-
 /**
  * A file to which every change is appended as one checked frame, so that after a crash each change
  * is there whole or not at all. Now and then it is written anew with only what still holds.
  */
 export class Journal {
   readonly #path: string;
-  readonly #safeSize: SafeSize;
-  /** None once it is closed. */
+  /** None until it is next needed. */
   #opened: number | undefined;
-  #size: number;
+  #isClosed = false;
+  #size = 0;
   /** How much of it was written when it was last written anew. */
-  #base: number;
+  #base = 0;
   /** The size at which it is worth writing anew. */
-  #limit: number;
+  #limit = SPARE;
   /** How many changes were appended, and how many of them are safe from a power cut. */
   #appended = 0;
   #safe = 0;
@@ -132,41 +132,40 @@ export class Journal {
   /** How many times it was written anew. */
   edition = 0;
 
-  private constructor(path: string, safeSize: SafeSize) {
+  private constructor(path: string) {
     this.#path = path;
-    this.#safeSize = safeSize;
-    this.#opened = openSync(path, "a+", 0o600);
-    this.#size = 0;
-    this.#base = 0;
-    this.#limit = SPARE;
   }
 
-  /** A damaged journal goes on with what could be read. */
+  /** A damaged journal goes on with what could be read; `damagedFile` is the name it is kept as. */
   static open(path: string): {
     journal: Journal;
     found: Found[];
-    damage: Damage | undefined;
+    damagedFile: string | undefined;
   } {
-    const safeSize = new SafeSize(`${path}.size`);
-    const journal = new Journal(path, safeSize);
+    const journal = new Journal(path);
     const pieces = piecesIn(journal.#file);
     const { changes: found, isDamaged, size } = readFrames(pieces);
-    const isPutBack = pieces.size > 0 && safeSize.isOlderThan(path);
-    const isShort = size < safeSize.read() && !isPutBack;
     const bundled = found.filter(({ table }) => table === BUNDLE);
     journal.#size = pieces.size;
     journal.#base = bundled.reduce((sum, { length }) => sum + length, 0);
     journal.#limit = 2 * journal.#base + SPARE;
-    if (isShort && pieces.size === 0) return { journal, found, damage: "gone" };
-    if (isDamaged || isShort) return { journal, found, damage: { aside: journal.setAside() } };
+    if (isDamaged) return { journal, found, damagedFile: journal.setAside() };
     if (size < pieces.size) journal.#cut(size);
-    return { journal, found, damage: undefined };
+    return { journal, found, damagedFile: undefined };
   }
 
-  /** Who still asks for something hears the same as when the program does not answer any more. */
   get #file(): number {
-    if (this.#opened === undefined) throw refusal("quarn is ending", Code.Unavailable);
+    // Who still asks for something hears the same as when the program does not answer any more.
+    if (this.#isClosed) throw refusal("quarn is ending", Code.Unavailable);
+    // Windows cuts no file that is opened to append to it.
+    this.#opened ??= openSync(this.#path, constants.O_RDWR | constants.O_CREAT, 0o600);
     return this.#opened;
+  }
+
+  #letGo(): void {
+    if (this.#opened !== undefined) closeSync(this.#opened);
+    // Another file may get this number next.
+    this.#opened = undefined;
   }
 
   read(at: number, length: number): Buffer {
@@ -191,9 +190,9 @@ export class Journal {
   append(changes: readonly Kept[]): void {
     const frame = encode(changes);
     try {
-      write(this.#file, frame);
+      write(this.#file, frame, this.#size);
     } catch (error) {
-      // Later frames must not follow a torn one.
+      // Of a torn frame nothing may stay behind a later one that is shorter.
       this.#cut(this.#size);
       throw error;
     }
@@ -220,24 +219,13 @@ export class Journal {
 
   async #sync(): Promise<void> {
     const appended = this.#appended;
-    const size = this.#size;
     try {
       await sync(this.#file);
-      // Written anew meanwhile, it has another size.
-      if (this.#safe < appended) this.#noteSize(size);
     } catch (error) {
       // Written anew meanwhile, all of it is on the disk, and the file that was asked about closed.
       if (this.#safe < appended) throw error;
     }
     this.#safe = Math.max(this.#safe, appended);
-  }
-
-  #noteSize(size: number): void {
-    try {
-      this.#safeSize.note(size);
-    } catch {
-      // What was noted before holds too.
-    }
   }
 
   /** Whether most of the file tells of what no longer holds. */
@@ -257,28 +245,22 @@ export class Journal {
     let size = 0;
     try {
       size = this.#writeAll(fresh, everything, places);
-      this.#safeSize.forget();
+      // Some systems rename nothing onto a file that is open.
+      this.#letGo();
+      renameSync(fresh, this.#path);
     } catch (error) {
       // The file in use goes on, and gets the room.
       rmSync(fresh, { force: true });
       this.#limit = 2 * this.#size;
       throw error;
     }
-    // Some systems rename nothing onto a file that is open.
-    closeSync(this.#file);
-    try {
-      renameSync(fresh, this.#path);
-      syncFolder(dirname(this.#path));
-      this.#size = size;
-      this.#base = size;
-      this.#safe = this.#appended;
-      this.edition++;
-      for (const [kept, at] of places) kept.placed?.(at);
-    } finally {
-      this.#opened = openSync(this.#path, "a+", 0o600);
-    }
-    this.#noteSize(size);
+    this.#size = size;
+    this.#base = size;
     this.#limit = 2 * size + SPARE;
+    this.#safe = this.#appended;
+    this.edition++;
+    for (const [kept, at] of places) kept.placed?.(at);
+    syncFolder(dirname(this.#path));
   }
 
   /** Gives its size, and adds to `places` whoever is to be told of theirs. */
@@ -286,7 +268,7 @@ export class Journal {
     const file = openSync(path, "w", 0o600);
     let size = 0;
     const put = (bytes: Buffer) => {
-      write(file, bytes);
+      write(file, bytes, size);
       size += bytes.length;
     };
     let table = "";
@@ -324,14 +306,11 @@ export class Journal {
   close(): void {
     try {
       fdatasyncSync(this.#file);
-      this.#noteSize(this.#size);
     } catch {
       // The disk may be gone, which is no reason to go on.
     }
-    this.#safeSize.close();
-    closeSync(this.#file);
-    // Another file may get this number next.
-    this.#opened = undefined;
+    this.#letGo();
+    this.#isClosed = true;
     // Whoever still waits cannot be told more.
     this.#safe = this.#appended;
   }

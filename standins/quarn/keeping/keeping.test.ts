@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, fstatSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { create } from "@bufbuild/protobuf";
 import { Code } from "@connectrpc/connect";
@@ -22,15 +22,24 @@ import { printerOf } from "../printers/adding";
 import { SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { enqueue } from "../queue/queue";
+import { plain, Records } from "../records";
 import { testFolder, testQuarn } from "../test-quarn";
 import { holdFolder } from "./folder-lock";
 
 afterEach(() => {
   disk.problem = "";
+  disk.refuses = "";
 });
 
-/** What befalls whoever writes to it, as "ENOSPC", and the writes that it still has to do. */
-const disk = vi.hoisted(() => ({ problem: "", syncs: [] as ((error?: Error) => void)[] }));
+/**
+ * What befalls whoever writes to it, as "ENOSPC", what else it does not do, and the writes that it still
+ * has to do.
+ */
+const disk = vi.hoisted(() => ({
+  problem: "",
+  refuses: "" as "" | "renaming" | "syncing a folder",
+  syncs: [] as ((error?: Error) => void)[],
+}));
 
 vi.mock("node:fs", async (original) => {
   const real = await original<typeof import("node:fs")>();
@@ -39,6 +48,15 @@ vi.mock("node:fs", async (original) => {
     writeSync: (...args: Parameters<typeof real.writeSync>) => {
       if (disk.problem) throw Object.assign(new Error("not written"), { code: disk.problem });
       return real.writeSync(...args);
+    },
+    renameSync: (from: string, to: string) => {
+      if (disk.refuses === "renaming") throw new Error("EPERM");
+      real.renameSync(from, to);
+    },
+    fsyncSync: (file: number) => {
+      if (disk.refuses === "syncing a folder" && fstatSync(file).isDirectory())
+        throw new Error("EINVAL");
+      real.fsyncSync(file);
     },
     fdatasync: (_file: number, done: (error: Error | null) => void) =>
       void disk.syncs.push((error) => done(error ?? null)),
@@ -182,6 +200,23 @@ test("a copy of the data starts nothing on plates that it may not know to be ful
     await client(PrinterService).setPlateClear({ printerId, clear: true });
     expect(await stateIn(quarn)).toBe(JobState.STARTING);
   }
+});
+
+test("records are found again when a drive does not do all that writing them anew asks of it", () => {
+  const records = new Records(join(testFolder(), "records"));
+  const things = records.seldomTable("things", plain<{ id: string }>());
+  const ids = () => things.list().map(({ id }) => id);
+  for (const id of ["a", "b", "c"]) things.put({ id });
+  things.delete("a");
+  disk.refuses = "renaming";
+  expect(() => records.tidy()).toThrow();
+  things.put({ id: "d" });
+  expect(ids()).toEqual(["b", "c", "d"]);
+  disk.refuses = "syncing a folder";
+  records.tidy();
+  things.put({ id: "e" });
+  expect(ids()).toEqual(["b", "c", "d", "e"]);
+  records.close();
 });
 
 test("what a call sets off is kept later, also while the call goes on", async () => {

@@ -59,7 +59,7 @@ export function countLook(quarn: Quarn, check: JobCheck): void {
 export function followLooks(quarn: Quarn): void {
   quarn.derive("looks by month", () => {
     const hasMore = filesOf(quarn).partPictures();
-    if (hasMore || quarn.records.damage || monthsOf(quarn).size === 0) countAll(quarn);
+    if (hasMore || quarn.records.damagedFile || monthsOf(quarn).size === 0) countAll(quarn);
   });
 }
 

@@ -8,7 +8,7 @@ import {
 } from "../../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages, plain, sharing, type Table } from "../records";
+import { messages, plain, type Table } from "../records";
 
 function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sources"> {
   const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));
@@ -46,10 +46,7 @@ class PrintFiles {
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     const idOf = ({ job }: GetJobResponse) => job?.id ?? "";
-    this.details = quarn.records.table(
-      "print details",
-      sharing(GetJobResponseSchema, "slice", idOf),
-    );
+    this.details = quarn.records.table("print details", messages(GetJobResponseSchema, idOf));
     this.#pictures = quarn.records.seldomTable(
       "print pictures",
       messages(GetJobResponseSchema, idOf),
