@@ -5,6 +5,7 @@ import { startElectron } from "../tests/launch";
 import { connect, pageOf } from "../tests/pages";
 import { electron } from "../tools/electron";
 import type { Figure } from "../tools/figure";
+import { removeFolder } from "../tools/remove-folder";
 
 /** Single starts vary by a tenth, so each is compared with another's right beside it. */
 const PAIRS = 21;
@@ -120,6 +121,6 @@ export default async function measure(): Promise<Figure[]> {
       },
     ];
   } finally {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folder);
   }
 }

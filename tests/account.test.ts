@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, readlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -8,6 +8,7 @@ import { ClientUpdateState } from "../protocol";
 import { makersServices } from "../standins/account/service";
 import { allClients, newest } from "../standins/quarn/clients/clients";
 import { electron } from "../tools/electron";
+import { removeFolder } from "../tools/remove-folder";
 import { type Application, openApplication } from "./application";
 
 let folder: string;
@@ -21,7 +22,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await app?.close();
   services.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(folder);
 });
 
 const soon = <T>(look: () => T | Promise<T>) => vi.waitFor(look);

@@ -7,6 +7,7 @@ import type { Navigation } from "../bridge/navigation";
 import type { Driven } from "../standins/desktop/main";
 import { endWithUs } from "../tools/end-with-us";
 import { runs } from "../tools/install.mjs";
+import { removeFolder } from "../tools/remove-folder";
 import { launch, type Start } from "./launch";
 import { connect, pageOf } from "./pages";
 
@@ -115,7 +116,7 @@ export async function openApplication(start: Start = {}): Promise<Application> {
     stop = async () => {
       await ask(at.desktop, { do: "end" }).catch(() => {});
       await ended;
-      if (!start.data) rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+      if (!start.data) await removeFolder(data);
     };
     const browser = await connect(data);
     const main = await pageOf(browser, "window");

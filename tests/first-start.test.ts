@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { block, stlOf } from "../geometry/test-stl";
+import { removeFolder } from "../tools/remove-folder";
 import { type Application, openApplication } from "./application";
 
 const JUNIPER = "01P00A431500882";
@@ -18,7 +19,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await app.close();
-  rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(data);
 });
 
 const press = (name: string) =>

@@ -20,6 +20,7 @@ import type { Page } from "playwright-core";
 import { afterAll, expect, test, vi } from "vitest";
 import { listen } from "../standins/listen";
 import { electron } from "../tools/electron";
+import { removeFolder } from "../tools/remove-folder";
 import { hasEnded } from "./application";
 import { startElectron } from "./launch";
 import { connect, pageOf } from "./pages";
@@ -61,7 +62,7 @@ const isHeld = () =>
 afterAll(async () => {
   if (isHeld()) process.kill(holder(), "SIGKILL");
   feed.close();
-  rmSync(folder, { recursive: true, maxRetries: 10 });
+  await removeFolder(folder);
 });
 
 const start = (...args: string[]) =>

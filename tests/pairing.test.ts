@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { playedNetwork } from "../standins/quarn/pairing/played-network";
+import { removeFolder } from "../tools/remove-folder";
 import { type Application, openApplication } from "./application";
 
 const env = { QUARN_SIMULATION_NETWORK: process.platform === "linux" ? playedNetwork() : "" };
@@ -20,7 +21,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await Promise.all([shop?.close(), home?.close()]);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(folder);
 });
 
 /** A search is given up after a while, which a busy computer may take to start it. */

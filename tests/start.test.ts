@@ -15,6 +15,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { removeFolder } from "../tools/remove-folder";
 
 test.runIf(process.platform === "linux")(
   "npm start brings a screen where there is none, and ends with npm",
@@ -30,7 +31,7 @@ test.runIf(process.platform === "linux")(
     npm.kill("SIGKILL");
     // Every program that it started holds this.
     expect(await said).toContain("There is no screen");
-    rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(data);
   },
 );
 

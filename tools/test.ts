@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { electron } from "./electron";
+import { removeFolder } from "./remove-folder";
 import { provideFor } from "./system-packages";
 import { build } from "./targets";
 
@@ -51,19 +52,6 @@ async function tests(): Promise<{ passed: number; failed: number }> {
   return { passed, failed: code !== 0 && failed === 0 ? 1 : failed };
 }
 
-/** Removes a folder, also when programs that were stopped write into it once more as they end. */
-async function remove(folder: string): Promise<void> {
-  for (let tries = 1, removed = false; tries <= 12 && (stopped || !removed); tries++) {
-    try {
-      rmSync(folder, { recursive: true, force: true });
-      removed = true;
-    } catch {
-      removed = false;
-    }
-    if (stopped || !removed) await new Promise((done) => setTimeout(done, 250));
-  }
-}
-
 // What the tests and their browsers leave in the system's folder for temporary files goes with this one.
 const folder = mkdtempSync(join(tmpdir(), "quarn-tests-"));
 Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
@@ -97,6 +85,11 @@ for (const fine of await Promise.all(checks)) {
   if (fine) passed++;
   else failed++;
 }
-await remove(folder);
+await removeFolder(folder);
+// Programs that were stopped may make it anew as they end.
+for (let again = 0; stopped && again < 12; again++) {
+  await new Promise((done) => setTimeout(done, 250));
+  await removeFolder(folder);
+}
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed ? 1 : 0);
