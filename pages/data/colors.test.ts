@@ -1,7 +1,8 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { CatalogColorSchema, CatalogModelSchema } from "../../protocol";
-import { colorName, filamentIdOf, guess, partColor } from "./colors";
+import { guess } from "../../rules/colors";
+import { colorName, filamentIdOf, partColor } from "./colors";
 
 test("colours have names", () => {
   const named = ["#808080", "#603A20", "#7D6556", "#5E43B7", "#FFC0CB", "#fff", "#010101"];

@@ -33,6 +33,7 @@ function printerKey(printer: Printer): string {
     current?.jobId,
     current?.remainingMinutes,
     printer.plateChanger?.platesLeft,
+    printer.buildPlate?.type,
     ...printer.trays.map(
       ({ index, material, filamentId, color, colorCode }) =>
         `${index}${material}${filamentId}${color}${colorCode}`,

@@ -1,7 +1,7 @@
 import type { Catalog, Printer, SliceSettings } from "../../../protocol";
-import { parse } from "../../../rules/colors";
+import { guess, parse } from "../../../rules/colors";
 import { isOf, trayHolds } from "../../../rules/trays";
-import { filamentIdOf, guess } from "../../data/colors";
+import { filamentIdOf } from "../../data/colors";
 import { type FilamentLine, hexOf, lines, materialOf } from "../../printers/filament-lines";
 
 /** A colour as a bed or a part keeps it: empty texts for none of its own. */

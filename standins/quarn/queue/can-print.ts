@@ -8,7 +8,7 @@ import {
 } from "../../../protocol";
 import { blockingCodes } from "../printers/faults";
 import { USUAL_NOZZLE } from "../slicer/presets";
-import { filamentsOf, holds } from "./used-trays";
+import { filamentsOf, holds, wordsFor } from "./used-trays";
 
 export const isSliced = ({ stale, sliceState }: Bed) => !stale && sliceState === SliceState.READY;
 
@@ -30,8 +30,25 @@ function hasNozzle(printer: Printer, { settings }: Bed): boolean {
   return !size || Math.abs(size - (settings?.nozzle || USUAL_NOZZLE)) < 0.01;
 }
 
-type Obstacle =
-  "nozzle" | "filament" | "codes" | "access" | "commands" | "offline" | "broken" | "slice";
+type Lack = "plate" | "filament" | "nozzle" | "slice";
+
+type Obstacle = Lack | "codes" | "access" | "commands" | "offline" | "broken";
+
+const filamentLacking = ({ trays }: Printer, bed: Bed) =>
+  filamentsOf(bed).find((needed) => !trays.some(holds(needed)));
+
+/** What a bed needs that a printer does not have. */
+function lackOf(printer: Printer, bed: Bed): Lack | undefined {
+  const { model, plateType } = bed.settings ?? {};
+  if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
+    return "slice";
+  if (!hasNozzle(printer, bed)) return "nozzle";
+  if (filamentLacking(printer, bed)) return "filament";
+  // Nobody may have said which one is on it.
+  return plateType && printer.buildPlate && printer.buildPlate.type !== plateType
+    ? "plate"
+    : undefined;
+}
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
 export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
@@ -39,28 +56,13 @@ export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   if (!printer.online) return "offline";
   if (printer.accessCodeRefused) return "access";
   if (!printer.controlAllowed) return "commands";
-  const model = bed.settings?.model;
-  if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
-    return "slice";
-  if (!hasNozzle(printer, bed)) return "nozzle";
-  if (filamentsOf(bed).some((needed) => !printer.trays.some(holds(needed)))) return "filament";
-  return blockingCodes(printer).length ? "codes" : undefined;
+  return lackOf(printer, bed) ?? (blockingCodes(printer).length ? "codes" : undefined);
 }
 
-const ONE: Record<Obstacle, string> = {
-  filament: "does not hold its filament",
-  codes: "reports a fault",
-  access: "turns away quarn’s access code",
-  commands: "takes no commands yet",
-  offline: "is offline",
-  broken: "is marked broken",
-  slice: "has no slice of it",
-  nozzle: "has another nozzle",
-};
-
-/** The obstacle that is told when several printers each have their own: the easiest to remove. */
-const ORDER: Obstacle[] = [
+/** What is told of several printers that each have their own obstacle: the easiest to remove. */
+const ORDER: (Obstacle | undefined)[] = [
   "codes",
+  "plate",
   "filament",
   "access",
   "commands",
@@ -70,6 +72,22 @@ const ORDER: Obstacle[] = [
   "broken",
 ];
 
+function wordsOf(obstacle: Obstacle, printer: Printer, bed: Bed): string {
+  const missing = filamentLacking(printer, bed);
+  const words: Record<Obstacle, string> = {
+    plate: `has no ${bed.settings?.plateType} on it`,
+    filament: `holds no ${missing && wordsFor(missing)}`,
+    codes: "reports a fault",
+    access: "turns away quarn’s access code",
+    commands: "takes no commands yet",
+    offline: "is offline",
+    broken: "is marked broken",
+    slice: "has no slice of it",
+    nozzle: "has another nozzle",
+  };
+  return words[obstacle];
+}
+
 /** Why none of these printers can print a bed, in a sentence. */
 export function whyNone(printers: Printer[], bed: Bed): string {
   if (bed.items.length === 0) return "It has no parts on it";
@@ -77,19 +95,21 @@ export function whyNone(printers: Printer[], bed: Bed): string {
   const { target } = bed;
   if (!target || !(target.any || target.model || target.printerIds.length))
     return "No printer is chosen for it";
-  const obstacles = printers.map((printer) => ({ printer, obstacle: obstacleOf(printer, bed) }));
-  const first = ORDER.map((one) => obstacles.find(({ obstacle }) => obstacle === one)).find(
-    Boolean,
-  );
-  if (!first?.obstacle) {
+  if (printers.length === 0) {
     if (target.printerIds.length) return "Every printer chosen for it was removed";
     return target.model ? `There is no ${target.model}` : "There is no printer";
   }
-  if (printers.length === 1) return `${first.printer.name} ${ONE[first.obstacle]}`;
   const missing = filamentsOf(bed).find(
     (needed) => !printers.some(({ trays }) => trays.some(holds(needed))),
   );
-  if (first.obstacle === "filament" && missing)
-    return `No printer holds ${missing.material || "any filament"}${missing.color && " in its color"}`;
-  return `${first.printer.name} ${ONE[first.obstacle]}`;
+  if (missing && printers.length > 1) return `No printer holds ${wordsFor(missing)}`;
+  // One that has all it needs is worth more than one that could be given it.
+  const fitting = printers.filter((printer) => !lackOf(printer, bed));
+  const told = (fitting.length ? fitting : printers)
+    .map((printer) => ({ printer, obstacle: obstacleOf(printer, bed) }))
+    .sort((a, b) => ORDER.indexOf(a.obstacle) - ORDER.indexOf(b.obstacle))[0];
+  if (!told?.obstacle) return "";
+  const isHolder = fitting.length > 0 && printers.some((one) => lackOf(one, bed) === "filament");
+  const words = wordsOf(told.obstacle, told.printer, bed);
+  return `${told.printer.name} ${isHolder ? "holds its filament and " : ""}${words}`;
 }

@@ -79,6 +79,46 @@ test("a print goes to the printer that holds its colours, whether or not it is s
   }
 });
 
+test("a print that waits says what for", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Alder", "Birch", "Rowan");
+  const [alder, birch, rowan] = ["Alder", "Birch", "Rowan"].map(idOf) as [string, string, string];
+  const printers = client(PrinterService);
+  const basic = { filament: "Bambu PLA Basic" };
+  const yellow = { ...basic, color: "#FEC600", colorCode: "10402" };
+  const red = { ...basic, color: "#C12E1F", colorCode: "10200" };
+  const white = { ...basic, color: "#FFFFFF" };
+  const smooth = { ...basic, plateType: "Smooth PEI Plate" };
+  const { plate } = await printers.createBuildPlate({ type: "Textured PEI Plate", name: "C" });
+  await printers.setBuildPlate({ printerId: rowan, buildPlateId: plate?.id });
+  const set = (id: string, fields: object) =>
+    feature.controls?.(quarn).printer?.(id, { set: fields });
+  set(alder, { online: false });
+  const cases: [BedFields, string, string[]][] = [
+    [{ settings: yellow }, "Alder holds its filament and is offline", []],
+    [{ settings: red }, "No printer holds red PLA", []],
+    [{ settings: { ...red, color: "#123456", colorCode: "" } }, "No printer holds blue PLA", []],
+    [{ settings: red, target: { printerIds: [rowan] } }, "Rowan holds no red PLA", []],
+    [{ settings: white, target: { model: "A1" } }, "Alder holds its filament and is offline", []],
+    [{ settings: basic, target: { printerIds: [alder] } }, "Alder is offline", []],
+    [
+      { settings: smooth, target: { printerIds: [rowan] } },
+      "Rowan has no Smooth PEI Plate on it",
+      [],
+    ],
+    // Nobody has said what lies on Birch.
+    [{ settings: smooth }, "", [birch]],
+    [{ settings: { ...basic, plateType: "Textured PEI Plate" } }, "", [birch, rowan]],
+  ];
+  for (const [more, waiting, ids] of cases) {
+    bedOf(quarn, more, "A1", "P1S");
+    await client(QueueService).enqueue({ bedIds: ["bed"] });
+    const [job] = quarn.jobs.list();
+    expect([job?.waiting, job?.lines.map(({ printerId }) => printerId)]).toEqual([waiting, ids]);
+    await client(QueueService).cancelJob({ jobId: job?.id });
+  }
+});
+
 test("a print in any filament is made in what its printer holds", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Birch");
@@ -90,7 +130,7 @@ test("a print in any filament is made in what its printer holds", async () => {
   quarn.printers.put({ ...birch, trays: birch.trays.map((tray) => ({ ...tray, material: "" })) });
   await client(QueueService).enqueue({ bedIds: ["bed"] });
   await vi.advanceTimersByTimeAsync(1000);
-  expect(quarn.jobs.list()[0]?.waiting).toBe("Birch does not hold its filament");
+  expect(quarn.jobs.list()[0]?.waiting).toBe("Birch holds no filament");
   quarn.printers.put(birch);
   await vi.advanceTimersByTimeAsync(1000);
   const held = { material: "PETG", color: "#000000" };

@@ -1,7 +1,8 @@
 // What filaments a bed prints in, and the trays that a printer takes them from.
 import type { Bed, Printer, SliceFilament, SliceSummary, Tray } from "../../../protocol";
+import { guess } from "../../../rules/colors";
 import { isOf, trayHolds } from "../../../rules/trays";
-import { lineOfPreset } from "../slicer/filaments";
+import { FILAMENTS, lineOfPreset } from "../slicer/filaments";
 
 interface Needed {
   /** Empty = any. */
@@ -22,6 +23,15 @@ export function filamentsOf({ settings, items }: Bed): Needed[] {
     needed.set(`${color} ${code}`, { material, color, code });
   }
   return [...needed.values()];
+}
+
+/** A filament as a sentence names it, such as "red PLA". */
+export function wordsFor({ material, color, code }: Needed): string {
+  const known = FILAMENTS.flatMap(({ colors }) => colors).find(([, , one]) => one === code);
+  const name = known?.[0] ?? guess(color);
+  // The maker's own names, as "Jade White", stay as they are.
+  const plain = name.includes(" ") ? name : name.toLowerCase();
+  return [plain, material || "filament"].filter(Boolean).join(" ");
 }
 
 export const holds =
