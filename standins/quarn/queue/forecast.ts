@@ -52,12 +52,13 @@ function laneOf(quarn: Quarn, printer: Printer, now: number): Lane {
   const plates = platesOf(printer);
   if (!run) return { printer, prints: [], freeAt: now, isClear: printer.plateClear, plates };
   const job = quarn.jobs.get(run.jobId);
-  const endsAt = now + secondsLeft(run) * 1000;
+  // Of a printer that is not heard of nobody knows how far it is.
+  const endsAt = printer.online ? now + secondsLeft(run) * 1000 : 0;
   return {
     printer,
     prints: [],
     // Nobody knows when one that is paused goes on.
-    freeAt: run.paused ? undefined : endsAt,
+    freeAt: run.paused ? undefined : endsAt || undefined,
     ...(run.changer === changerOf(printer) ? freed({ plates }) : { isClear: false, plates }),
     running: {
       jobId: run.jobId,

@@ -462,6 +462,8 @@ test("the forecast says whose plate waits for a person, and what prints nowhere"
   const { lanes: held, ...plan } = await queue.forecast({});
   expect(held[0]?.prints.map(({ startsAt }) => startsAt)).toEqual([0n, 0n, 0n]);
   expect(plan).toMatchObject({ endsAt: 0n, endsUnknown: true });
+  feature.controls?.(quarn).printer?.(printerId, { set: { online: false } });
+  expect((await queue.forecast({})).lanes[0]?.running?.endsAt).toBe(0n);
 
   bedOf(quarn, { items: [], sliceState: SliceState.UNSPECIFIED, summary: undefined });
   const why = "It has no parts on it";
