@@ -55,10 +55,9 @@ function takeOff(quarn: Quarn, printer: Printer): Printer {
   return quarn.printers.put({ ...printer, buildPlate: undefined });
 }
 
-export function removePlate(quarn: Quarn, id: string): void {
+export function removePlate(quarn: Quarn, id: string, by: string): void {
   const plate = found(quarn.buildPlates.get(id), "the build plate");
-  const printer = quarn.printers.get(plate.printerId);
-  if (printer) takeOff(quarn, printer);
+  if (quarn.printers.has(plate.printerId)) putPlate(quarn, plate.printerId, "", 0, by);
   quarn.buildPlates.delete(id);
 }
 
@@ -74,7 +73,11 @@ export function putPlate(
   const since = BigInt(quarn.clock.now());
   const wanted = plateId ? found(quarn.buildPlates.get(plateId), "the build plate") : undefined;
   const elsewhere = quarn.printers.get(wanted?.printerId ?? "");
-  if (elsewhere && elsewhere.id !== printerId) takeOff(quarn, elsewhere);
+  if (elsewhere && elsewhere.id !== printerId) {
+    takeOff(quarn, elsewhere);
+    const text = `${wanted?.name || wanted?.type} is on ${printer.name} now`;
+    note(quarn, { printerId: elsewhere.id, kind: "buildplate", text, by });
+  }
   const bare = takeOff(quarn, printer);
   if (!wanted) {
     note(quarn, { printerId, kind: "buildplate", text: "no build plate recorded", by });

@@ -254,8 +254,8 @@ export const printers: Feature = {
         updatePlate(quarn, plate);
         return {};
       },
-      removeBuildPlate: ({ id }) => {
-        removePlate(quarn, id);
+      removeBuildPlate: ({ id }, context) => {
+        removePlate(quarn, id, callerOf(quarn, context));
         return {};
       },
 

@@ -1,6 +1,7 @@
 // A print on a printer, from its sending to its end. Its job, its printer and the log follow it.
 import { create } from "@bufbuild/protobuf";
 import {
+  ChangerSort,
   type CurrentPrint,
   CurrentPrintSchema,
   type Job,
@@ -13,6 +14,7 @@ import { UNDER_WAY } from "../beds/bed-states";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
+import { putPlate } from "./build-plates";
 import { faultsOf, report } from "./faults";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
@@ -266,7 +268,13 @@ export function end(
     // What has not arrived changes nothing at the printer.
     const next = isSending(run) ? left : after(quarn, left, run, state, at);
     quarn.printers.put(next);
-    if (next !== left) noteState(quarn, next, run.jobId, at);
+    if (next !== left) {
+      noteState(quarn, next, run.jobId, at);
+      const { buildPlate, plateClear, plateChanger } = next;
+      // The next one of the stack lies there now.
+      if (buildPlate && plateClear && plateChanger?.sort === ChangerSort.STACK)
+        putPlate(quarn, machine.id, "", 0, plateChanger.name);
+    }
     const job = quarn.jobs.get(run.jobId);
     // Where the clock was set back, it may show less than when the print began.
     const endedAt = BigInt(Math.max(at, Number(job?.startedAt ?? 0)));

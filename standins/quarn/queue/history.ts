@@ -46,6 +46,8 @@ function finder(quarn: Quarn, text: string): (job: Job) => boolean {
       job.note,
       job.failure,
       job.buildPlate?.name,
+      job.buildPlate?.type,
+      job.buildPlate?.sideName,
       nameOfPrinter(quarn, job.printerId),
       ...(job.slice?.parts.map(({ name }) => name) ?? []),
     ];

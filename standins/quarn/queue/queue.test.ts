@@ -3,6 +3,8 @@ import { expect, test, vi } from "vitest";
 import {
   BedSchema,
   BedState,
+  BuildPlateSide,
+  HistoryService,
   JobState,
   PrintAction,
   type Printer,
@@ -301,6 +303,33 @@ test("a changer frees the plates of prints that end with its routine", async () 
   await client(PrinterService).setPlateClear({ printerId, clear: true });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(printed()).toBe(3);
+});
+
+test("a build plate is told of where it lies, until its printer's changer puts another there", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Alder", "Rowan");
+  const [alder, rowan] = ["Alder", "Rowan"].map(idOf) as [string, string];
+  const printers = client(PrinterService);
+  const { plate } = await printers.createBuildPlate({ type: "Cool Plate", name: "C" });
+  const side = BuildPlateSide.SECOND;
+  for (const printerId of [alder, rowan])
+    await printers.setBuildPlate({ printerId, buildPlateId: plate?.id, side });
+  const { events } = await printers.listPrinterEvents({ printerId: alder });
+  expect(events.map(({ text }) => text)).toContain("C is on Rowan now");
+
+  await printers.setPlateChanger({ printerId: rowan, kindId: "plate-stack" });
+  await printers.loadPlates({ printerId: rowan, plates: 2 });
+  bedOf(quarn, { target: { printerIds: [rowan] } }, "A1");
+  await client(QueueService).enqueue({ bedIds: ["bed"], count: 2 });
+  quarn.clock.speed = 3600;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(quarn.printers.get(rowan)?.buildPlate).toBeUndefined();
+  const found = async (text: string) =>
+    (await client(HistoryService).listJobs({ text })).jobs.map(
+      ({ buildPlate }) => buildPlate?.name,
+    );
+  expect(await found("hooks")).toEqual([undefined, "C"]);
+  expect(await found("cool second")).toEqual(["C"]);
 });
 
 test("a print handed to Bambu Connect that nobody starts is ready again, in its place", async () => {
