@@ -113,7 +113,8 @@ test("an earlier print says that it failed once it is marked so", async () => {
   const earlier = button("Show earlier prints");
   await earlier.click();
   await expect.poll(() => prints().count()).toBeGreaterThan(60);
-  const row = printed("").last();
+  // What is queued again comes on top and pushes the very last one out.
+  const row = printed("").nth(60);
   // Only a print of another year tells its year.
   const when = /\w+ \d+(, \d{4})?, \d+:\d+ [ap]m/.exec((await row.textContent()) ?? "");
   await row.click();

@@ -1,5 +1,5 @@
 import { JobState, type Printer } from "../../protocol";
-import type { JobFilter } from "../prints/prints-csv";
+import type { JobFilter } from "../prints/newest-prints";
 
 /** How a print went, as the history is narrowed to it. */
 export type Outcome = "all" | "done" | "failed" | "printing";

@@ -1,32 +1,9 @@
-import type { Job, JobState, Printer } from "../../protocol";
+import type { Job, Printer } from "../../protocol";
 import type { Time } from "../data/formats";
 import { jobLook } from "../data/state-badges";
-import { history } from "../server/transport";
-
-/** Which prints of the history are meant; what is left out means any. */
-export interface JobFilter {
-  printerId?: string;
-  /** A part of the library. */
-  entryId?: string;
-  states?: JobState[];
-  text?: string;
-}
+import { type JobFilter, newestPrints } from "./newest-prints";
 
 type Cell = string | number | undefined;
-
-const PAGE = 500;
-
-async function allJobs(filter: JobFilter): Promise<Job[]> {
-  const jobs: Job[] = [];
-  let before = 0n;
-  do {
-    const page = await history.listJobs({ ...filter, limit: PAGE, before });
-    if (page.jobs.length === 0) break;
-    jobs.push(...page.jobs);
-    before = page.nextBefore;
-  } while (before > 0n);
-  return jobs;
-}
 
 const columns: [header: string, cell: (job: Job, printer: Printer | undefined) => Cell][] = [
   ["Started", ({ startedAt }) => sheetTime(startedAt)],
@@ -100,6 +77,6 @@ export async function exportJobs(
 ): Promise<string> {
   const day = sheetTime(Date.now()).slice(0, 10);
   const name = `${fileName(`quarn ${what} ${day}`)}.csv`;
-  const table = rows(await allJobs(filter), printers);
-  return window.quarn.saveFile(name, csv(table));
+  const { items } = await newestPrints(filter, Number.POSITIVE_INFINITY);
+  return window.quarn.saveFile(name, csv(rows(items, printers)));
 }
