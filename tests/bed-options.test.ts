@@ -125,13 +125,28 @@ test("each bed's options are where they were left, and those of a new one at the
   await expect.poll(height).toBe(first - 150);
 });
 
-test("keys mean a part as soon as it has come", async () => {
+test("keys are for the plates from their heading and buttons, and for a list in that alone", async () => {
+  const { keyboard } = app.window;
+  const button = (name: string) => app.window.getByRole("button", { name, exact: true });
+  const isOn = (name: string) => button(name).getAttribute("aria-pressed");
   await open("Screwdriver rack");
+  await keyboard.press("p");
+  expect(await isOn("Stop adding supports")).toBe("true");
+  await keyboard.press("Escape");
+  expect(await isOn("Move parts")).toBe("true");
+  await button("See the slice").click();
+  await keyboard.press("l");
+  expect(await isOn("See the slice")).toBe("false");
+
   const tab = app.window.getByRole("tab", { selected: true });
   await tab.filter({ hasText: "2 parts" }).waitFor();
   await app.window.getByRole("radio", { name: "Library" }).click();
   await app.window.getByRole("row").filter({ hasText: "Cable clip" }).dblclick();
   await tab.filter({ hasText: "3 parts" }).waitFor();
-  await app.window.keyboard.press("Delete");
-  await tab.filter({ hasText: "2 parts" }).waitFor();
+  await keyboard.press("Delete");
+  await keyboard.press("s");
+  const listed = app.window.getByRole("row", { selected: true });
+  await expect.poll(() => listed.textContent()).toMatch(/^\s*S/);
+  expect(await isOn("Show where supports will go")).toBe("false");
+  expect(await tab.textContent()).toContain("3 parts");
 });

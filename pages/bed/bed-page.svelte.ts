@@ -38,7 +38,6 @@ interface PlatesView {
   turn(degrees: number): void;
   frame(): void;
   chooseAll(): void;
-  takeKeys(): void;
   press(event: KeyboardEvent): boolean;
 }
 

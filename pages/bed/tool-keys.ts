@@ -1,6 +1,6 @@
 import type { Mode } from "../editor/scene/records";
 import { refusedHere } from "../kit/floating/refused-here";
-import { meantForPage } from "../kit/meant-for-page";
+import { meantForPage, meantForView } from "../kit/meant-for-page";
 import type { BedPage } from "./bed-page.svelte";
 
 /** What a key does; `false` where it means nothing now and goes on. */
@@ -46,6 +46,14 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
   return repeat || rule(page) !== false;
 }
 
+/** A button that only does something, which has no use for other keys: they are often pressed after it. */
+const PLAIN = "button:not([aria-haspopup])";
+/** There, keys are for what is listed, also after a press on a button. */
+const LISTS = '[data-lists], [role="dialog"], nav';
+
+const isPlain = ({ target }: Event) =>
+  target instanceof Element && target.matches(PLAIN) && !target.closest(LISTS);
+
 export function keyed(page: BedPage, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey } = event;
   if (!page.route.active || event.defaultPrevented || !meantForPage(event)) return;
@@ -54,6 +62,9 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
   if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a" && !page.sliced) {
     event.preventDefault();
     page.view?.chooseAll();
-  } else if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
+    return;
+  }
+  if (!meantForView(event) && !isPlain(event)) return;
+  if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
     event.preventDefault();
 }

@@ -51,8 +51,6 @@ export interface LeftOut {
 export class Incoming {
   coming = $state.raw<Bringing[]>([]);
   leftOut = $state.raw<LeftOut[]>([]);
-  /** How often new parts have come and were chosen. */
-  arrivals = $state(0);
   readonly #document: BedDocument;
   readonly #selection: Selection;
   readonly #layouts: Layouts;
@@ -152,7 +150,7 @@ export class Incoming {
     const overtaken = (plates: Bed[]) => whyGone(plates, [plate]);
     await timed(label, () => this.#document.act(what, run, overtaken));
     // The field that somebody types in may be of the parts chosen before.
-    if (!typing() && choose(parts.map(({ id }) => id))) this.arrivals++;
+    if (!typing()) choose(parts.map(({ id }) => id));
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);

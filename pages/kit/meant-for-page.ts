@@ -1,3 +1,4 @@
+import { isFocusFree } from "../data/kept-focus";
 import { underSheet } from "./floating/layers";
 
 const TYPED_IN = 'input:not([type="range"]), textarea, select, [contenteditable="true"]';
@@ -13,3 +14,7 @@ export function meantForPage({ target }: Event): boolean {
   const field = target instanceof Element && target.closest(TYPED_IN);
   return !field && !underSheet();
 }
+
+/** A key is for what the page shows in 3D: the focus is there, or nothing has it. */
+export const meantForView = ({ target }: Event): boolean =>
+  isFocusFree() || (target instanceof Element && target.closest("[data-view]") !== null);
