@@ -6,6 +6,7 @@ import {
   type SliceSummary,
   type Target,
 } from "../../../protocol";
+import { mayHavePlate } from "../../../rules/build-plates";
 import { blockingCodes } from "../printers/faults";
 import { USUAL_NOZZLE } from "../slicer/presets";
 import { filamentsOf, holds, wordsFor } from "./used-trays";
@@ -44,10 +45,7 @@ function lackOf(printer: Printer, bed: Bed): Lack | undefined {
     return "slice";
   if (!hasNozzle(printer, bed)) return "nozzle";
   if (filamentLacking(printer, bed)) return "filament";
-  // Nobody may have said which one is on it.
-  return plateType && printer.buildPlate && printer.buildPlate.type !== plateType
-    ? "plate"
-    : undefined;
+  return mayHavePlate(printer, plateType ?? "") ? undefined : "plate";
 }
 
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
@@ -103,6 +101,9 @@ export function whyNone(printers: Printer[], bed: Bed): string {
     (needed) => !printers.some(({ trays }) => trays.some(holds(needed))),
   );
   if (missing && printers.length > 1) return `No printer holds ${wordsFor(missing)}`;
+  const plateType = bed.settings?.plateType ?? "";
+  if (printers.length > 1 && !printers.some((printer) => mayHavePlate(printer, plateType)))
+    return `No printer has the ${plateType} on it`;
   // One that has all it needs is worth more than one that could be given it.
   const fitting = printers.filter((printer) => !lackOf(printer, bed));
   const told = (fitting.length ? fitting : printers)

@@ -92,7 +92,9 @@ test("a print that waits says what for", async () => {
   const white = { ...basic, color: "#FFFFFF" };
   const smooth = { ...basic, plateType: "Smooth PEI Plate" };
   const { plate } = await printers.createBuildPlate({ type: "Textured PEI Plate", name: "C" });
+  const { plate: other } = await printers.createBuildPlate({ type: "Cool Plate" });
   await printers.setBuildPlate({ printerId: rowan, buildPlateId: plate?.id });
+  await printers.setBuildPlate({ printerId: alder, buildPlateId: other?.id });
   const set = (id: string, fields: object) =>
     feature.controls?.(quarn).printer?.(id, { set: fields });
   set(alder, { online: false });
@@ -106,6 +108,11 @@ test("a print that waits says what for", async () => {
     [
       { settings: smooth, target: { printerIds: [rowan] } },
       "Rowan has no Smooth PEI Plate on it",
+      [],
+    ],
+    [
+      { settings: smooth, target: { model: "A1" } },
+      "No printer has the Smooth PEI Plate on it",
       [],
     ],
     // Nobody has said what lies on Birch.
