@@ -1,5 +1,6 @@
 import { StatsService } from "../../../protocol";
 import { type Feature, serve } from "../feature";
+import { followHours } from "./hours-on";
 import { statistics as statisticsOf } from "./statistics";
 
 export const statistics: Feature = {
@@ -8,4 +9,5 @@ export const statistics: Feature = {
       getStats: ({ from, to, zone }) => statisticsOf(quarn, Number(from), Number(to), zone),
     })),
   ],
+  start: followHours,
 };

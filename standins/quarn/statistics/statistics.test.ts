@@ -14,6 +14,7 @@ import { type Job, JobSchema, JobState, PrinterSchema } from "../../../protocol"
 import { note } from "../printers/log";
 import { Quarn } from "../quarn";
 import { testFolder } from "../test-quarn";
+import { noteHour } from "./hours-on";
 import { statistics } from "./statistics";
 
 const MINUTE = 60_000;
@@ -203,4 +204,22 @@ test("a printer that cannot be reached prints on, and is offline only where it h
   for (const [hours, kind, text] of lines) note(quarn, { printerId, kind, text, at: at(hours) });
   const { printing, paused, offline, ready } = totals(statistics(quarn, 0, 0, "").printers).time;
   expect([printing, paused, offline, ready].map((ms) => ms / HOUR)).toEqual([7, 3, 2, 8]);
+});
+
+test("hours in which quarn did not run are no time in which a printer was ready", () => {
+  const { quarn, now, printerId } = oneQuarn("2026-11-15T21:00Z");
+  const at = (hours: number) => now - hours * HOUR;
+  const times = { startedAt: BigInt(at(20)), endedAt: BigInt(at(10)) };
+  const plateMark = { clear: true, at: times.endedAt };
+  const state = JobState.SUCCEEDED;
+  quarn.jobs.put(create(JobSchema, { id: "rack", printerId, state, ...times, plateMark }));
+  // It went on printing through the first gap, and ended in it.
+  for (const hours of [21, 15, 8, 7.9, 2]) {
+    vi.setSystemTime(at(hours));
+    noteHour(quarn);
+    noteHour(quarn);
+  }
+  vi.setSystemTime(now);
+  const { printing, ready, unrecorded } = totals(statistics(quarn, 0, 0, "").printers).time;
+  expect([printing, ready, unrecorded].map((ms) => ms / HOUR)).toEqual([10, 2.1, 7.9]);
 });

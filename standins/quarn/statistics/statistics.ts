@@ -13,6 +13,7 @@ import type { Quarn } from "../quarn";
 import { invalid } from "../refusals";
 import { FILAMENTS } from "../slicer/filaments";
 import { Zone } from "./days";
+import { hoursOff } from "./hours-on";
 import { plateWaits, type Span } from "./plate-waits";
 
 const HOUR = 3_600_000;
@@ -107,13 +108,19 @@ function statsOf(
   const outages = stretches(lines, ["online", "offline"], /^went offline/, period.to);
   const printing = byDay(prints, spans);
   const waiting = byDay(waits, spans);
-  // A printer that cannot be reached prints on.
-  const offline = byDay(without(outages, [...prints, ...waits]), spans);
+  // A printer that cannot be reached prints on, as it does while nobody hears it.
+  const busy = [...prints, ...waits];
+  const away = [
+    { from: 0, to: known },
+    { from: left, to: period.to },
+  ];
+  const unheard = [...away, ...without(hoursOff(quarn), [...away, ...busy])];
+  const unrecorded = byDay(unheard, spans);
+  const offline = byDay(without(outages, [...unheard, ...busy]), spans);
   const paused = byDay(pauses, spans);
   const timeByDay = spans.map((day, i): Split => {
-    const unrecorded =
-      shared(day, { from: 0, to: known }) + shared(day, { from: left, to: period.to });
-    const rest = day.to - day.from - unrecorded - (printing[i] ?? 0) - (waiting[i] ?? 0);
+    const unknown = unrecorded[i] ?? 0;
+    const rest = day.to - day.from - unknown - (printing[i] ?? 0) - (waiting[i] ?? 0);
     const off = Math.max(0, Math.min(rest, offline[i] ?? 0));
     const held = Math.min(printing[i] ?? 0, paused[i] ?? 0);
     return {
@@ -122,7 +129,7 @@ function statsOf(
       waitingMs: BigInt(waiting[i] ?? 0),
       readyMs: BigInt(Math.max(0, rest - off)),
       offlineMs: BigInt(off),
-      unrecordedMs: BigInt(unrecorded),
+      unrecordedMs: BigInt(unknown),
     };
   });
   const time = nothing();
