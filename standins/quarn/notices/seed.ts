@@ -9,7 +9,7 @@ import { tellWait } from "./waiting-printers";
 const HOUR = 3_600_000;
 
 /** What printers wait with, news, and what was asked and answered before. */
-export function seedNotices(quarn: Quarn, seed: Seed): void {
+export async function seedNotices(quarn: Quarn, seed: Seed): Promise<void> {
   if (seed === "empty") return;
   const at = (hours: number) => BigInt(quarn.clock.now() - Math.round(hours * HOUR));
   const files = filesOf(quarn);
@@ -46,5 +46,5 @@ export function seedNotices(quarn: Quarn, seed: Seed): void {
       closedAt: failed.endedAt,
     });
   }
-  for (const { id } of quarn.printers.list()) tellWait(quarn, id);
+  await Promise.all(quarn.printers.list().map(({ id }) => tellWait(quarn, id)));
 }

@@ -63,14 +63,14 @@ const toldOf = once((quarn) =>
   quarn.records.table("printers that wait", plain<{ id: string; about: string; notice: string }>()),
 );
 
-/** Has a printer say what it waits with, if it has not yet. */
-export function tellWait(quarn: Quarn, printerId: string): void {
+/** Has a printer say what it waits with, if it has not yet. Gives the wait for the picture to that. */
+export function tellWait(quarn: Quarn, printerId: string): Promise<void> | undefined {
   const printer = quarn.printers.get(printerId);
   const wait = printer && waitOf(quarn, printer);
   const { jobId = "" } = printer?.current ?? {};
   const about = wait ? `${wait} ${jobId}` : "";
   const told = toldOf(quarn).get(printerId);
-  if (about === (told?.about ?? "")) return;
+  if (about === (told?.about ?? "")) return undefined;
   if (told) {
     const { plateClear, plateMark } = printer ?? {};
     // Whoever cleared the plate elsewhere has done what the notice asks.
@@ -78,7 +78,7 @@ export function tellWait(quarn: Quarn, printerId: string): void {
     withdraw(quarn, ({ id }) => id === told.notice);
     toldOf(quarn).delete(printerId);
   }
-  if (!wait) return;
+  if (!wait) return undefined;
   const { frames } = filesOf(quarn).seenOf(jobId);
   const { id } = notify(quarn, {
     id: `quarn-${wait === "pause" ? "pause" : "ended"}-${randomBytes(6).toString("hex")}`,
@@ -90,8 +90,8 @@ export function tellWait(quarn: Quarn, printerId: string): void {
     createdAt: wait === "pause" ? 0n : printer.plateChangedAt,
   });
   toldOf(quarn).put({ id: printerId, about, notice: id });
-  if (wait === "done") return;
-  addPicture(quarn, id, printerId).catch((error: unknown) => {
+  if (wait === "done") return undefined;
+  return addPicture(quarn, id, printerId).catch((error: unknown) => {
     if (!quarn.isClosed) console.error(`a notice has no picture: ${error}`);
   });
 }
@@ -110,13 +110,13 @@ export function followWaits(quarn: Quarn): void {
     if (quarn.isResting) return;
     for (const { now, was } of touched.of(quarn.printers)) {
       const printerId = now?.id ?? was?.id ?? "";
-      tellWait(quarn, printerId);
+      void tellWait(quarn, printerId);
       // Whoever mended a printer has seen what ended there.
       if (was?.broken && !now?.broken)
         withdraw(quarn, (notice) => notice.printerId === printerId && ENDED.test(notice.id));
     }
   });
   quarn.change(() => {
-    for (const { id } of quarn.printers.list()) tellWait(quarn, id);
+    for (const { id } of quarn.printers.list()) void tellWait(quarn, id);
   });
 }
