@@ -13,6 +13,7 @@ import {
 import { UNDER_WAY } from "../beds/bed-states";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
+import { traysAfter } from "../queue/used-trays";
 import { found, refusal } from "../refusals";
 import { putPlate } from "./build-plates";
 import { faultsOf, report } from "./faults";
@@ -97,9 +98,12 @@ export function setSpeed(quarn: Quarn, speed: number): void {
 /** Seconds until the print is over. */
 export const secondsLeft = (run: Run) => Math.max(0, endOf(run, "printing") - run.done);
 
+/** How much of it is printed, from 0 to 1. */
+const partOf = (run: Run) => Math.max(0, run.done - SENDING - PREPARING) / run.seconds;
+
 function currentOf(run: Run, was: CurrentPrint | undefined): CurrentPrint {
   const stage = stageOf(run);
-  const part = Math.max(0, run.done - SENDING - PREPARING) / run.seconds;
+  const part = partOf(run);
   const step = Math.floor(((run.done - SENDING) / PREPARING) * PREPARATIONS.length);
   return create(CurrentPrintSchema, {
     jobId: run.jobId,
@@ -263,7 +267,8 @@ export function end(
   quarn.change(() => {
     const { run: _, ...free } = machine;
     quarn.machines.put(free);
-    const trays = printer.trays.map((tray) => ({ ...tray, active: false }));
+    const job = quarn.jobs.get(run.jobId);
+    const trays = traysAfter(printer, quarn.beds.get(job?.bedId ?? ""), job?.slice, partOf(run));
     const left = { ...printer, trays, updatedAt: BigInt(quarn.clock.now()) };
     // What has not arrived changes nothing at the printer.
     const next = isSending(run) ? left : after(quarn, left, run, state, at);
@@ -275,7 +280,6 @@ export function end(
       if (buildPlate && plateClear && plateChanger?.sort === ChangerSort.STACK)
         putPlate(quarn, machine.id, "", 0, plateChanger.name);
     }
-    const job = quarn.jobs.get(run.jobId);
     // Where the clock was set back, it may show less than when the print began.
     const endedAt = BigInt(Math.max(at, Number(job?.startedAt ?? 0)));
     const over = { state, endedBy, failure, endedAt };

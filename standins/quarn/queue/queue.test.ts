@@ -19,6 +19,7 @@ import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
 import { fakeClock, testQuarn } from "../test-quarn";
+import { traysAfter } from "./used-trays";
 
 fakeClock();
 
@@ -151,6 +152,19 @@ test("a print in any filament is made in what its printer holds", async () => {
   await vi.advanceTimersByTimeAsync(1000);
   await saying;
   expect(trays()).toEqual([true, false, false, false, false]);
+});
+
+test("a print takes its filament off the reel, and an empty one gives way to a new one", async () => {
+  const { quarn } = await testQuarn();
+  added(quarn, "Birch");
+  const filaments = [{ material: "PETG", color: "#000000", grams: 500 }];
+  const bed = bedOf(quarn, { summary: { ...SUMMARY, filaments } });
+  let birch = quarn.printers.get(idOf("Birch")) as Printer;
+  const left = [0.5, 0.5, 0.5].map((part) => {
+    birch = { ...birch, trays: traysAfter(birch, bed, bed.summary, part) };
+    return birch.trays.map(({ remainingPercent }) => remainingPercent).join(" ");
+  });
+  expect(left).toEqual(["39 93 37 80 -1", "14 93 37 80 -1", "89 93 37 80 -1"]);
 });
 
 test("a printer is kept for the first in line while that is being sliced", async () => {

@@ -76,3 +76,25 @@ export function traysInUse(
     .map((filament) => trayFor(printer, bed, filament));
   return printer.trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
 }
+
+/** A whole reel holds a kilogram, which its tag tells in percent. */
+const GRAMS_IN_PERCENT = 10;
+
+/** The trays once a print has taken its filament from them; an empty reel gives way to a new one. */
+export function traysAfter(
+  printer: Printer,
+  bed: Bed | undefined,
+  slice: SliceSummary | undefined,
+  part: number,
+): Tray[] {
+  const used = slice?.filaments.filter(({ unused }) => !unused) ?? [];
+  return printer.trays.map((was) => {
+    const tray = { ...was, active: false };
+    if (was.remainingPercent < 0) return tray;
+    const own = used.filter((filament) => trayFor(printer, bed, filament) === was);
+    const grams = own.reduce((sum, one) => sum + one.grams * part, 0);
+    // Small prints take a percent now and then.
+    const left = was.remainingPercent - Math.floor(grams / GRAMS_IN_PERCENT + Math.random());
+    return { ...tray, remainingPercent: left > 0 ? left : left + 100 };
+  });
+}
