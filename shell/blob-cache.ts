@@ -272,7 +272,7 @@ async function putOnce(sha: string, name: string, body: () => AsyncIterable<Uint
   const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
     method: "PUT",
     headers: { "Content-Type": "application/octet-stream" },
-    body,
+    body: body(),
   });
   const text = await answer.text();
   if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);

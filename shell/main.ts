@@ -1,12 +1,12 @@
-import { app, powerMonitor, session } from "electron";
+import { app, session } from "electron";
 import { isOpenable } from "../bridge/file-names";
 import { startAnalytics, track } from "./analytics";
 import { APP_ID } from "./build-settings";
 import { config, followConfig, isConfigured, isHost, loadConfig, openToken } from "./config";
 import { startExtension } from "./extension";
 import { followFaults, giveUp, leaveToOther } from "./faults";
+import { followConnections } from "./forwarding/lost-connections";
 import { handleScheme, registerScheme } from "./forwarding/scheme";
-import { endRequests } from "./forwarding/timeouts";
 import { installed, resource } from "./installation";
 import { type Launch, packed, thisLaunch, unpacked } from "./launch";
 import { shortened } from "./long-launch";
@@ -126,7 +126,7 @@ async function openFirst() {
   if (isLeaving()) return;
   if (surroundings.platform === "win32") app.setAppUserModelId(APP_ID);
   handleScheme();
-  powerMonitor.on("resume", endRequests);
+  followConnections();
   // What the pages need of the system they get from the bridge.
   denyPermissions(session.defaultSession);
   serveOperations();

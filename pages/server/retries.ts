@@ -12,22 +12,6 @@ const CALL_MS = 120_000;
 // The shell puts these on the errors it makes on the way to the server.
 const FRAYED = "X-Quarn-Frayed";
 const MENDABLE = "X-Quarn-Mendable";
-/** The shell reads it. */
-const AGAIN = "X-Quarn-Again";
-
-/**
- * What such a call does is the same done twice. Not so what is read in Onshape, which takes its time
- * also when all is well, and soon wants to be left alone by who asks for much.
- */
-const READS = /^(?!OnshapeService)\w+\.(Get|List|Find|Search|Lookup)/;
-
-/** Has the shell send a call a second time where the first may have been lost, if that does no harm. */
-export const repeatable: Interceptor = (next) => (request) => {
-  const { input, name, parent } = request.method;
-  const isRead = READS.test(`${parent.name}.${name}`);
-  if (!request.stream && (hasRequestId(input) || isRead)) request.header.set(AGAIN, "1");
-  return next(request);
-};
 
 /**
  * Follows a request that carries an id until the server has answered it: again at once while the

@@ -1,9 +1,8 @@
 // @vitest-environment jsdom
-import { Code, ConnectError, type HandlerContext } from "@connectrpc/connect";
+import { Code, ConnectError } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   BedService,
-  OnshapeService,
   QueueService,
   SettingsService,
   StillWorkingSchema,
@@ -12,7 +11,7 @@ import {
 import { analytics } from "../data/analytics.svelte";
 import { serve } from "./fake-server";
 import { startTelemetry } from "./telemetry";
-import { beds, blobBytes, onshape, queue, settings } from "./transport";
+import { beds, blobBytes, queue, settings } from "./transport";
 
 const mendable = { "X-Quarn-Frayed": "server", "X-Quarn-Mendable": "1" };
 const unavailable = (metadata: HeadersInit = {}) =>
@@ -85,24 +84,6 @@ test("any other failure, and a cancelled request, is passed on at once", async (
   stop.abort();
   expect(await call).toMatchObject({ code: Code.Canceled });
   expect(tries).toEqual([0, 0]);
-});
-
-test("only what does no harm twice is sent again when it may have been lost", async () => {
-  const mayBeSentAgain: string[] = [];
-  const answer = (_request: unknown, { method, requestHeader }: HandlerContext) => {
-    if (requestHeader.has("X-Quarn-Again")) mayBeSentAgain.push(method.name);
-    return {};
-  };
-  serve((router) => {
-    router.service(BedService, { listBeds: answer });
-    router.service(QueueService, { enqueue: answer, cancelJob: answer });
-    router.service(OnshapeService, { listParts: answer });
-  });
-  await beds.listBeds({});
-  await queue.enqueue({});
-  await queue.cancelJob({});
-  await onshape.listParts({});
-  expect(mayBeSentAgain).toEqual(["ListBeds", "Enqueue"]);
 });
 
 test("a call that is not followed is given up after two minutes", async () => {

@@ -23,7 +23,7 @@ import {
   WatchService,
 } from "../../protocol";
 import { answered, holding, naming, timing } from "./interceptors";
-import { deadline, following, repeatable } from "./retries";
+import { deadline, following } from "./retries";
 
 /** The shell answers here for the server. */
 export const API = "api://quarn";
@@ -32,7 +32,7 @@ export const transport = createConnectTransport({
   baseUrl: API,
   useBinaryFormat: true,
   // The first sees a call first: a followed call is timed once, over all its tries.
-  interceptors: [naming, repeatable, answered, timing, holding, following, deadline],
+  interceptors: [naming, answered, timing, holding, following, deadline],
 });
 
 /** Made at its first call: a client needs all that describes its messages. */

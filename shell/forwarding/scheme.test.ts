@@ -5,8 +5,8 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { gzipSync } from "node:zlib";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { endRequests } from "./lost-connections";
 import { endStreams, handleScheme } from "./scheme";
-import { endRequests } from "./timeouts";
 
 const shell = vi.hoisted(() => ({
   settings: { server: "", token: "", account: false },
@@ -42,7 +42,7 @@ function serve(request: IncomingMessage, response: ServerResponse) {
   } else if (path.includes("Packed")) {
     const headers = { "content-type": "application/proto", "content-encoding": "gzip" };
     response.writeHead(200, headers).end(gzipSync("unpacked"));
-  } else if (path.includes("Silent") || (path.includes("Lost") && asked.length === 1)) {
+  } else if (path.includes("Silent")) {
     // Its connection was lost without a word.
     request.resume();
   } else if (path === "/dropped") {
@@ -269,78 +269,8 @@ test("a lost connection ends its call after a while, and at once when the comput
   // The HTTP client would not hear of it any more.
   setFlagsFromString("--expose-gc");
   runInNewContext("gc")();
-  // The second look that it takes later would end what another test asks.
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
   endRequests();
-  vi.useRealTimers();
   expect(await said(lost)).toEqual([503, "1", words("the connection dropped")]);
   await expect(stream.text()).rejects.toThrow(words("the connection dropped"));
   await open();
-});
-
-async function* pieces() {
-  yield Buffer.from("a ");
-  yield Buffer.from("part");
-}
-
-test.each<[string, () => Promise<Response>, string]>([
-  ["a picture", () => ask("/camera/Lost"), ""],
-  [
-    "a call that may be sent twice",
-    () => ask("/quarn.v1.Lost", { method: "POST", body: "a", headers: { "X-Quarn-Again": "1" } }),
-    "a",
-  ],
-  [
-    "an upload",
-    async () =>
-      (await import("./server-fetch")).serverFetch("/Lost", { method: "PUT", body: pieces }),
-    "a part",
-  ],
-])("%s is sent again while its connection is silent and others work", async (_what, send, body) => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  const answer = send();
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
-  // An upload was heard of until its last piece had left.
-  await vi.advanceTimersByTimeAsync(8000);
-  vi.useRealTimers();
-  expect(await (await answer).text()).toBe(body);
-  expect(asked.map(({ method }) => method === "HEAD")).toEqual([false, true, false]);
-});
-
-test("a lost connection ends the streams that were silent meanwhile", async () => {
-  const panel = (await watch("heard", "panel")).body?.getReader();
-  await panel?.read();
-  await watch("silent", "window");
-  await open("heard", "silent");
-  asked.length = 0;
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  const answer = ask("/camera/Lost");
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
-  streaming.get("heard")?.write("second");
-  await panel?.read();
-  await vi.advanceTimersByTimeAsync(4000);
-  vi.useRealTimers();
-  await answer;
-  await open("heard");
-});
-
-test("a large upload has the time that it takes on a slow line", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-  const { serverFetch } = await import("./server-fetch");
-  async function* large() {
-    for (let sent = 0; sent < 6; sent++) yield new Uint8Array(2 ** 20);
-  }
-  const answer = serverFetch("/Lost", { method: "PUT", body: large });
-  await vi.waitFor(() => expect(asked[0]?.complete).toBe(true));
-  await vi.advanceTimersByTimeAsync(6 * 4000);
-  expect(asked).toHaveLength(1);
-  await vi.advanceTimersByTimeAsync(4000);
-  vi.useRealTimers();
-  expect((await (await answer).arrayBuffer()).byteLength).toBe(6 * 2 ** 20);
-});
-
-test("what must not be sent twice takes no connection that may have been lost", async () => {
-  await (await ask("/camera/1")).text();
-  await call("/quarn.v1.PrinterService/Jog");
-  expect(asked.map(({ headers }) => headers.connection)).toEqual(["keep-alive", "close"]);
 });

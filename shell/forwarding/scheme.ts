@@ -13,9 +13,6 @@ const CORS = {
   "Access-Control-Expose-Headers": "*",
 };
 
-/** With this a page says of a call that it may be sent twice. */
-const AGAIN = "X-Quarn-Again";
-
 const streams = new Streams();
 
 /** Ends every stream the page has open. */
@@ -65,9 +62,7 @@ async function answer(request: Request): Promise<Response> {
     if (sha) return await file(sha, request);
 
     const forward = async (signal: AbortSignal) => {
-      const { method, headers } = request;
-      const kept = headers.has(AGAIN) && (await request.arrayBuffer());
-      const body = kept ? () => kept : request.body;
+      const { method, headers, body } = request;
       const answer = await serverFetch(pathname + search, { method, headers, body, signal });
       return isCall ? described(answer, caller) : answer;
     };

@@ -1,19 +1,14 @@
 import { config } from "../config";
 import { discard } from "../discard";
 import { hostStarted } from "../server/host";
-import { getsThrough, newConnections } from "./connections";
 import { inWords } from "./network-errors";
-import { firstAnswer, type Sending } from "./second-try";
-import { attempt, endSilentStreams } from "./timeouts";
-
-/** Bytes that come bit by bit are sent as they come. */
-type Body = BodyInit | AsyncIterable<Uint8Array> | null;
+import { attempt } from "./timeouts";
 
 interface ServerRequest {
   method?: string;
   headers?: HeadersInit;
-  /** Of a request that may be sent twice, what gives the body anew for each time. */
-  body?: Body | (() => Body);
+  /** Bytes that come bit by bit are sent as they come. */
+  body?: BodyInit | AsyncIterable<Uint8Array> | null;
   signal?: AbortSignal | null;
 }
 
@@ -53,62 +48,29 @@ export async function serverFetch(path: string, request: ServerRequest = {}): Pr
   return send(target, { signal: request.signal }, "error");
 }
 
+/**
+ * With redirects as errors the client sends a body as it is read. Otherwise it would keep all of it,
+ * to be able to send it again.
+ */
 async function send(
   address: string,
-  request: ServerRequest,
+  { method = "GET", headers, body, signal: cancelled }: ServerRequest,
   redirect: RequestRedirect,
 ): Promise<Response> {
-  const answer = await answerTo(address, request, redirect).catch((failure) => {
+  const ask = (signal: AbortSignal) =>
+    fetch(address, { method, headers, body, signal, redirect, duplex: "half" } as RequestInit);
+  const answer = await attempt(ask, method, new Headers(headers), cancelled).catch((failure) => {
     throw failure.cause?.message === "unexpected redirect"
       ? new Error("Unexpected server redirect.")
       : inWords(failure);
   });
   if (!answer.headers.has("Content-Encoding")) return answer;
   // The client has unpacked the body, so both headers speak of bytes that are gone.
-  const headers = new Headers(answer.headers);
-  headers.delete("Content-Encoding");
-  headers.delete("Content-Length");
-  const { body, status, statusText } = answer;
-  return new Response(body, { status, statusText, headers });
-}
-
-/**
- * With redirects as errors the client sends a body as it is read. Otherwise it would keep all of it,
- * to be able to send it again.
- */
-function answerTo(address: string, request: ServerRequest, redirect: RequestRedirect) {
-  const { method = "GET", body } = request;
-  const headers = new Headers(request.headers);
-  const began = performance.now();
-  const ask = ({ isAlone, lost, sent }: Sending) => {
-    const dispatcher = isAlone ? newConnections() : undefined;
-    const given = typeof body === "function" ? noted(body(), sent) : body;
-    const how = { method, headers, body: given, redirect, duplex: "half", dispatcher };
-    return attempt(
-      (signal) => fetch(address, { ...how, signal } as RequestInit),
-      method,
-      headers,
-      [request.signal, lost].filter((signal) => signal != null),
-    );
-  };
-  if (method === "GET" || method === "HEAD" || typeof body === "function")
-    return firstAnswer(ask, {
-      getThrough: () => getsThrough(address, headers.get("Authorization") ?? ""),
-      lost: () => endSilentStreams(began),
-    });
-  // It is sent only once, and so on a connection that cannot have been lost.
-  return ask({ isAlone: true });
-}
-
-/** The same body, which tells the size of each piece that is taken from it. */
-const noted = (body: Body, sent = (_bytes: number) => {}) =>
-  typeof body === "object" && body && Symbol.asyncIterator in body ? piecesOf(body, sent) : body;
-
-async function* piecesOf(body: AsyncIterable<Uint8Array>, sent: (bytes: number) => void) {
-  for await (const piece of body) {
-    sent(piece.length);
-    yield piece;
-  }
+  const unpacked = new Headers(answer.headers);
+  unpacked.delete("Content-Encoding");
+  unpacked.delete("Content-Length");
+  const { status, statusText } = answer;
+  return new Response(answer.body, { status, statusText, headers: unpacked });
 }
 
 function downloadAddress(location: string | null, server: string): string {

@@ -107,8 +107,6 @@ export function serverOf(quarn: Quarn, secret = ""): Server {
 
   async function handle(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(request.url ?? "/", "http://quarn");
-    // A server that leaves a call waiting is busy, and nothing small gets through beside that.
-    if (request.method === "HEAD" && url.pathname === "/" && faults.isHolding) return;
     const call = /^\/quarn\.v1\.(\w+)\/(\w+)$/.exec(url.pathname);
     const name = call ? `${call[1]}.${call[2]}` : (url.pathname.split("/")[1] ?? "");
     const method = methodNamed(name);

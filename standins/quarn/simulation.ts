@@ -65,10 +65,6 @@ export class Faults {
     for (const go of this.#held.splice(0)) go();
   }
 
-  get isHolding(): boolean {
-    return this.#held.length > 0;
-  }
-
   /** Whether the next call of a method will never reach the protocol. */
   keepsOff(name: string): boolean {
     const fault = this.#waiting.find(({ method }) => method === name);
