@@ -7,11 +7,11 @@ import { config, isHost } from "./config";
 import { discard } from "./discard";
 import { replaceNow } from "./files";
 import { serverFetch } from "./forwarding/server-fetch";
+import { hashOf } from "./hash-file";
 import { userFile } from "./installation";
 import { awayFrom } from "./missing-drive";
 import { troubleOf } from "./network-trouble";
 import { quarnKey } from "./quarn-key";
-import { hashOf } from "./read-file";
 import { clock } from "./surroundings";
 
 const MIB = 1024 * 1024;

@@ -39,15 +39,16 @@ test.each([
   expect(routeOf(link)).toBe(route);
 });
 
-test("a launch names files relative to where it was made", () => {
+test("a launch names files relative to where it was made", async () => {
   const folder = mkdtempSync(join(tmpdir(), "quarn-launch-"));
   for (const name of ["box.STL", "my box #1.3mf", "notes.txt", "-odd.stl"])
     writeFileSync(join(folder, name), "");
   mkdirSync(join(folder, "folder.stl"));
   const args = [".", "box.STL", "-odd.stl", "notes.txt", "gone.stl", "folder.stl", "quarn://a"];
-  expect(filesIn(args, folder)).toEqual([join(folder, "box.STL")]);
+  expect(await filesIn(args, folder)).toEqual([join(folder, "box.STL")]);
   const { href } = pathToFileURL(join(folder, "my box #1.3mf"));
-  expect(filesIn([href, "file://elsewhere/box.stl"], "/")).toEqual([join(folder, "my box #1.3mf")]);
+  const given = await filesIn([href, "file://elsewhere/box.stl"], "/");
+  expect(given).toEqual([join(folder, "my box #1.3mf")]);
   expect(linkIn([...args, "quarn://b"])).toBe("quarn://a");
   rmSync(folder, { recursive: true });
 });

@@ -1,11 +1,10 @@
-import { statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
 import { ONSHAPE } from "../bridge/onshape";
 import { startedBy } from "./app-image";
-import { networkDrive } from "./network-drives";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";
@@ -38,11 +37,14 @@ const isLink = (argument: string) => argument.startsWith("quarn://");
 export const linkIn = (args: string[]): string => args.find(isLink) ?? "";
 
 /** The files to open among them. `folder` is where that launch was made. */
-export const filesIn = (args: string[], folder: string): string[] =>
-  args
+export async function filesIn(args: string[], folder: string): Promise<string[]> {
+  const paths = args
     .filter((argument) => !argument.startsWith("-") && !isLink(argument))
     .map((argument) => resolve(folder, pathOf(argument)))
-    .filter((path) => isOpenable(basename(path)) && isFile(path));
+    .filter((path) => isOpenable(basename(path)));
+  const found = await Promise.all(paths.map(isFile));
+  return paths.filter((_, index) => found[index]);
+}
 
 /** File managers hand over addresses. */
 function pathOf(argument: string): string {
@@ -55,13 +57,12 @@ function pathOf(argument: string): string {
   }
 }
 
-function isFile(path: string): boolean {
-  if (networkDrive(path)) return true;
+async function isFile(path: string): Promise<boolean> {
   try {
-    return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
-  } catch {
-    // It cannot be looked at. Whoever opens it is told why.
-    return true;
+    return (await stat(path)).isFile();
+  } catch (error) {
+    // Where it is there and cannot be looked at, whoever opens it is told why.
+    return !["ENOENT", "ENOTDIR"].includes(Object(error).code);
   }
 }
 

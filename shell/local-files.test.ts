@@ -18,7 +18,7 @@ import type { BrowserWindow } from "electron";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { blobCacheUse, cachedBlob } from "./blob-cache";
 import { saveConfig } from "./config";
-import { listFolder, partBytes, sendFile, sendPart } from "./local-files";
+import { listFolder, partBytes, places, sendFile, sendPart } from "./local-files";
 import { saveBlob } from "./save-blob";
 
 const desktop = vi.hoisted(() => ({ folder: "", chosen: "" }));
@@ -28,6 +28,18 @@ vi.mock("electron", () => ({
     showSaveDialog: async () => ({ canceled: !desktop.chosen, filePath: desktop.chosen }),
   },
 }));
+
+/** A drive that has stopped answering, and how often it was asked. */
+const silent = vi.hoisted(() => ({ drive: "", asked: 0 }));
+vi.mock("node:fs/promises", async (real) => {
+  const files = await real<typeof import("node:fs/promises")>();
+  const realpath = (path: string) => {
+    if (path !== silent.drive) return files.realpath(path);
+    silent.asked++;
+    return new Promise(() => {});
+  };
+  return { ...files, realpath };
+});
 
 const shaOf = (text: string) => createHash("sha256").update(text).digest("hex");
 
@@ -110,6 +122,21 @@ test("a folder shows its folders by name, then its parts, the newest first", asy
   });
   expect(await listFolder("/")).toMatchObject({ parent: "", error: "" });
   expect((await listFolder(file("gone"))).error).toBe("gone is not there any more");
+});
+
+test("a folder that does not answer is asked once, and holds up nobody for long", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  silent.drive = file("Downloads");
+  mkdirSync(silent.drive);
+  const found = places();
+  const both = [listFolder(silent.drive), listFolder(silent.drive)];
+  await vi.waitFor(() => expect(silent.asked).toBe(2));
+  vi.advanceTimersByTime(30_000);
+  expect(await found).toContainEqual(expect.objectContaining({ path: desktop.folder }));
+  const answer = { error: "Downloads does not answer", parent: desktop.folder };
+  expect(await Promise.all(both)).toMatchObject([answer, answer]);
+  expect(silent.asked).toBe(2);
+  vi.useRealTimers();
 });
 
 test("a file goes to a quarn once, until it changes or the quarn does", async () => {

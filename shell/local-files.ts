@@ -1,4 +1,5 @@
-import { readdir, realpath, stat } from "node:fs/promises";
+import { createReadStream } from "node:fs";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { app } from "electron";
@@ -7,9 +8,8 @@ import type { Bytes, FolderEntry, FolderListing, Place, UploadResult } from "../
 import { isStored, putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/network-errors";
-import { networkDrive, stepsAt } from "./network-drives";
+import { hashOf } from "./hash-file";
 import { quarnKey } from "./quarn-key";
-import { bytesOf, hashOf, piecesOf } from "./read-file";
 import { surroundings } from "./surroundings";
 import { usualFolder } from "./usual-folder";
 
@@ -17,15 +17,42 @@ const MIB = 1024 * 1024;
 /** The largest part that is handed to a page to be drawn. */
 const MAX_PART = 512 * MIB;
 
+/** In small pieces, of which fewer bytes pile up before they are cleared away. */
+const SENT_BY = { highWaterMark: 32 * 1024 };
+
+/** How long a folder may take to tell what is in it: a drive whose disks were asleep wakes them first. */
+const LISTED_MS = 30_000;
+/** How long all places wait for one that does not say whether it is there. */
+const FOUND_MS = 1000;
+
 const isHidden = (name: string) => name.startsWith(".");
 const isShown = (name: string) => !isHidden(name);
 const isPart = (name: string) => !isHidden(name) && isPartFile(name);
 
 const details = (path: string) => stat(path).catch(() => undefined);
 
-/** Whoever opens a folder of the network is told whether it answers: all others need not wait for it. */
-const isFolder = async (path: string) =>
-  networkDrive(path) !== undefined || ((await details(path))?.isDirectory() ?? false);
+/**
+ * Reads about a path, and not again until that is answered: a drive that has stopped answering keeps a
+ * thread for each read. Who asks waits for so long, and then gets `late`.
+ */
+function patiently<T>(read: (path: string) => Promise<T>, ms: number, late: (path: string) => T) {
+  const waiting = new Map<string, Promise<T>>();
+  return (path: string): Promise<T> => {
+    const answer = waiting.get(path) ?? read(path).finally(() => waiting.delete(path));
+    waiting.set(path, answer);
+    return Promise.race([
+      answer,
+      new Promise<T>((done) => setTimeout(() => done(late(path)), ms).unref()),
+    ]);
+  };
+}
+
+/** The real path of a folder; empty for anything else. Whoever opens a silent one is told. */
+const folderAt = patiently(
+  async (path) => ((await details(path))?.isDirectory() ? realpath(path).catch(() => "") : ""),
+  FOUND_MS,
+  (path) => path,
+);
 
 /** The folders where parts are likely to lie, then the drives. */
 export async function places(): Promise<Place[]> {
@@ -36,9 +63,12 @@ export async function places(): Promise<Place[]> {
     { name: "Home", path: app.getPath("home"), icon: "person" },
     ...(await drives()),
   ];
-  const found = await Promise.all(all.map(({ path }) => isFolder(path)));
-  return all.filter((_, index) => found[index]);
+  const found = await Promise.all(all.map(({ path }) => folderAt(path)));
+  // The start-up disk has an entry of its own among the drives that leads back to the root.
+  return all.filter(({ icon }, index) => found[index] && (found[index] !== "/" || icon !== DRIVE));
 }
+
+const DRIVE = "externaldrive";
 
 async function drives(): Promise<Place[]> {
   const folders = {
@@ -48,47 +78,34 @@ async function drives(): Promise<Place[]> {
   const lists = await Promise.all(
     (folders?.() ?? []).map(async (folder) => {
       const names = await readdir(folder).catch(() => []);
-      return names.filter((name) => !isHidden(name)).map((name) => join(folder, name));
+      return names.filter(isShown).map((name) => ({ name, path: join(folder, name), icon: DRIVE }));
     }),
   );
-  const paths = lists.flat();
-  // The start-up disk has an entry of its own that leads back to the root.
-  const real = await Promise.all(
-    paths.map((path) => networkDrive(path) ?? realpath(path).catch(() => "/")),
-  );
-  return paths
-    .filter((_, index) => real[index] !== "/")
-    .map((path) => ({ name: basename(path), path, icon: "externaldrive" }));
+  return lists.flat();
 }
 
 /** The folders and parts of a folder. */
-export async function listFolder(path: string): Promise<FolderListing> {
+export const listFolder = patiently(read, LISTED_MS, (path) =>
+  listingOf(path, { error: `${basename(path) || path} does not answer` }),
+);
+
+function listingOf(path: string, found: Partial<FolderListing>): FolderListing {
   const parent = dirname(path);
   const top = parent === path ? "" : parent;
-  const listing = { path, real: path, parent: top, entries: [], error: "" };
-  const take = stepsAt(path);
+  return { path, real: path, parent: top, entries: [], error: "", ...found };
+}
+
+async function read(path: string): Promise<FolderListing> {
   try {
-    const real = await take(() => realpath(path));
-    const files = await take(() => readdir(path, { withFileTypes: true }));
+    const real = await realpath(path);
+    const files = await readdir(path, { withFileTypes: true });
     // A folder may hold thousands of files that are no parts: of those nothing more is asked.
     const shown = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
-    const drive = networkDrive(path);
-    const entries = await Promise.all(
-      shown.map((file) => {
-        const at = join(path, file.name);
-        // Only folders and links lead to yet another drive, which is looked at once they are opened.
-        return file.isFile() || networkDrive(at) === drive
-          ? take(() => entryOf(at))
-          : { name: file.name, path: at, folder: true, size: 0, modified: 0 };
-      }),
-    );
-    return {
-      ...listing,
-      real,
-      entries: entries.filter((entry) => entry !== undefined).sort(inOrder()),
-    };
+    const found = await Promise.all(shown.map(({ name }) => entryOf(join(path, name))));
+    const entries = found.filter((entry) => entry !== undefined).sort(inOrder());
+    return listingOf(path, { real, entries });
   } catch (failure) {
-    return { ...listing, error: messageOf(failure) };
+    return listingOf(path, { error: messageOf(failure) });
   }
 }
 
@@ -114,9 +131,8 @@ function inOrder() {
 export async function partBytes(path: string): Promise<Bytes> {
   const name = basename(path);
   if (!isPart(name)) throw new Error(`${name} is not a part quarn takes`);
-  const { size } = await stepsAt(path)(() => stat(path));
-  if (size > MAX_PART) throw new Error(`${name} is too big to draw`);
-  return bytesOf(path, size);
+  if ((await stat(path)).size > MAX_PART) throw new Error(`${name} is too big to draw`);
+  return readFile(path);
 }
 
 export async function sendPart(path: string): Promise<UploadResult> {
@@ -140,14 +156,14 @@ const sent = new Map<string, string>();
 
 /** Sends a file under a name of its own; `at` is where the person has it. */
 export async function upload(path: string, name: string, at: string): Promise<UploadResult> {
-  const { size, mtimeMs } = await stepsAt(path)(() => stat(path));
+  const { size, mtimeMs } = await stat(path);
   // Asked anew after the hashing, during which this computer may have joined another quarn.
   const key = () => [quarnKey(config()), size, mtimeMs, path].join(" ");
   let sha256 = sent.get(key());
   if (!sha256 || !(await isStored(sha256))) {
     sha256 = await hashOf(path);
     const receiver = key();
-    await putBlob(sha256, name, () => piecesOf(path));
+    await putBlob(sha256, name, () => createReadStream(path, SENT_BY));
     sent.set(receiver, sha256);
   }
   return { name, sha256, size, path: at, device: config().device };

@@ -34,6 +34,12 @@ import { lacksX11, ON_X11 } from "./x11";
 /** What the window's page takes from being loaded to showing the printers. */
 const FIRST_DRAWING_MS = 200;
 
+/**
+ * A network drive that has stopped answering keeps a thread for each read. Node has four for all files,
+ * and for the names of servers, and makes them at the first read.
+ */
+process.env.UV_THREADPOOL_SIZE ??= "64";
+
 const launch = thisLaunch();
 
 // A run from the sources names a folder of its own.
@@ -75,11 +81,11 @@ function startInstead(next: Launch) {
 function listen() {
   app.on("open-url", (event, link) => {
     event.preventDefault();
-    launched({ ...launch, args: [link] });
+    void launched({ ...launch, args: [link] });
   });
   app.on("open-file", (event, path) => {
     event.preventDefault();
-    if (isOpenable(path)) launched({ ...launch, args: [path] });
+    if (isOpenable(path)) void launched({ ...launch, args: [path] });
   });
   app.on("second-instance", (_event, args, folder, later) =>
     launched(unpacked(later) ?? { ...launch, args, folder }),
@@ -98,9 +104,9 @@ function listen() {
 }
 
 /** The person started the application, or had the system open something with it. */
-function launched(later: Launch) {
+async function launched(later: Launch) {
   if (isLeaving()) return launchAgain(later);
-  if (!openAsked(later)) openWindow();
+  if (!(await openAsked(later))) openWindow();
 }
 
 /** Reads what earlier runs have left; gives back what the last one did to restart for an update. */
@@ -118,7 +124,7 @@ async function readKept() {
  */
 async function openFirst() {
   listen();
-  openAsked(launch);
+  void openAsked(launch);
   loadConfig();
   startHostAhead();
   const kept = readKept();

@@ -24,9 +24,9 @@ export function openWindow(route?: Navigation) {
 }
 
 /** Opens what a launch asks for, and tells whether that was anything. */
-export function openAsked(launch: Launch): boolean {
+export async function openAsked(launch: Launch): Promise<boolean> {
   const args = argsOf(launch);
-  const files = filesIn(args, launch.folder);
+  const files = await filesIn(args, launch.folder);
   const address = linkIn(args);
   if (files.length > 0) openFiles(files);
   else if (address) openLink(address);
