@@ -1,12 +1,4 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -84,38 +76,14 @@ test("what is no JSON object gives no record", async () => {
 });
 
 test("a damaged settings file is kept aside, and the settings before it go on", async () => {
-  const record = { ...joined, server: "http://shop", token: "0123456789abcdef".repeat(4) };
-  await (await start()).saveConfig(record);
-  const whole = readFileSync(file(), "latin1");
-  const flipped = (at: number) =>
-    whole.slice(0, at) +
-    String.fromCharCode(whole.charCodeAt(at) ^ (1 << (at % 7))) +
-    whole.slice(at + 1);
-  const device = whole.indexOf("desk");
-  const damaged = Array.from({ length: device / 3 }, (_, no) => flipped(3 * no));
-  for (const text of [...damaged, whole.slice(0, 90), ""])
-    expect((await start(text)).config(), text).toEqual(record);
+  await (await start()).saveConfig(joined);
+  const cut = readFileSync(file(), "utf8").slice(0, -9);
+  for (const text of [cut, ""]) expect((await start(text)).config(), text).toEqual(joined);
   const aside = readdirSync(desk.folder).filter((name) => name.includes("damaged"));
   expect(aside.map((name) => readFileSync(file(name), "utf8"))).toContain("");
-});
-
-test("settings that were edited by hand for another quarn are no damaged ones", async () => {
-  const record = { ...joined, server: "http://quarn-a.local", token: "a".repeat(64) };
-  await (await start()).saveConfig(record);
-  for (const edited of [
-    { ...record, server: "http://quarn-b.local" },
-    { ...record, server: "http://quarn-c.local", token: "c".repeat(64) },
-  ])
-    expect((await start(JSON.stringify(edited))).config()).toEqual(edited);
-});
-
-test("without settings that can be read, the quarn whose data lies here goes on", async () => {
-  mkdirSync(file("host"));
-  writeFileSync(file("host/records"), "");
-  expect((await start('{"hosting":tru')).config().hosting).toBe(true);
-  const { restoreLocalProfile } = await start('{"account":true}');
-  writeFileSync(file("local-profile.json"), '{"hostinf":true}');
-  expect((await restoreLocalProfile()).hosting).toBe(true);
+  // Somebody has edited it.
+  const edited = { ...joined, token: "t3" };
+  expect((await start(JSON.stringify(edited))).config()).toEqual(edited);
 });
 
 test("a saved record is there at the next start, for its owner alone", async () => {

@@ -1,7 +1,7 @@
 import { mkdirSync, watch } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { hostname } from "node:os";
-import { isDamaged, keepCopy, ownQuarn, settingsText } from "./damaged-config";
+import { keepCopy, settingsText } from "./damaged-config";
 import { inTurn, PRIVATE, replaceFile, replaceNow } from "./files";
 import { userFile } from "./installation";
 import { jsonText, objectIn, textOf } from "./json";
@@ -158,7 +158,7 @@ async function take(changed: (next: Config, previous: Config) => void) {
   const text = await readFile(userFile("config.json"), "utf8").catch(() => "");
   // The change is our own, or our own will overwrite it.
   if (saves > 0 || current !== previous) return;
-  const found = isDamaged(text) ? undefined : readConfig(text, previous.device);
+  const found = readConfig(text, previous.device);
   const next = found && decodeConfig(found);
   if (!next || sameQuarn(next, previous)) return;
   keepCopy(text);
@@ -176,12 +176,7 @@ export async function saveLocalProfile() {
 export async function restoreLocalProfile(): Promise<Config> {
   const text = await readFile(userFile("local-profile.json"), "utf8").catch(() => "");
   const { device } = current;
-  const kept = readConfig(text && isDamaged(text, "") ? ownQuarn() : text, device) ?? {
-    hosting: false,
-    server: "",
-    token: "",
-    device,
-  };
+  const kept = readConfig(text, device) ?? { hosting: false, server: "", token: "", device };
   await saveConfig({ ...kept, account: false });
   return current;
 }
