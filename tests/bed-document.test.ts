@@ -128,9 +128,7 @@ test("two people edit the same plates, whatever the server does", async () => {
     await until(person.document.allSaved());
     const { setId } = person.document;
     const plates = server.now.beds.list().filter(({ groupId }) => groupId === setId);
-    // An empty plate may have to wait for its prints.
-    const filled = plates.filter(({ items }) => items.length > 0).map(({ id }) => id);
-    const prints = filled.map((id) => `${id} prints ${server.now.jobs.by("bedId", id).length}`);
+    const prints = plates.map(({ id }) => `${id} prints ${server.now.jobs.by("bedId", id).length}`);
     // The folder that a second plate made stays.
     return [...seen(plates.map((plate) => ({ ...plate, groupId: "" }))), ...prints.sort()];
   };

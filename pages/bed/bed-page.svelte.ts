@@ -136,7 +136,6 @@ export class BedPage {
     });
     $effect(() => (route.active ? watchClock() : undefined));
     $effect(() => this.editor && keepShown(this.editor));
-    $effect(() => this.editor?.queueView.followQueue());
     $effect(() => {
       void this.editor?.queueView.hidden;
       untrack(() => this.editor?.selection.stayInQueue());

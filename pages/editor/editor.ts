@@ -32,14 +32,11 @@ export class Editor {
         this.selection.loaded();
         this.layouts.warm();
         await this.layouts.placeLoose();
-        await this.queueView.giveBack();
       },
       changed: (did) => {
-        if (did) this.queueView.keepNew(did);
+        if (did) this.queueView.keepUnqueued(did);
         this.selection.stayInQueue();
       },
-      stepped: (step, did, queue) => this.queueView.stepped(step, did, queue),
-      broughtBack: (did) => this.queueView.bringBackDeleted(did),
       saved: async (redone) => {
         if (redone || this.layouts.hasGrown) await this.layouts.placeMisplaced();
         await this.queueView.settleQueue();
@@ -55,7 +52,7 @@ export class Editor {
 
   /** What the server does not have yet. */
   get unsaved(): UnsavedWork {
-    if (this.document.unsaved || this.queueView.givesBack) return "edits";
+    if (this.document.unsaved) return "edits";
     return this.incoming.coming.length > 0 ? "parts" : "";
   }
 }

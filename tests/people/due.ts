@@ -6,6 +6,8 @@ import { queue } from "../../pages/server/transport";
 import type { Bed } from "../../protocol";
 import { setsOf } from "../../standins/quarn/beds/sets";
 import type { Quarn } from "../../standins/quarn/quarn";
+import { queued } from "../../standins/quarn/queue/order";
+import { setAside } from "../../standins/quarn/queue/set-aside";
 import { HEARD_MS } from "./play";
 
 // What has to be there at the end, as people meant it.
@@ -42,14 +44,15 @@ export function noteArrival(before: readonly Bed[], after: readonly Bed[]) {
 /** The beds that people queued, one for each print: as asked for, and as far as quarn was heard to take it. */
 const asked: string[] = [];
 const taken: string[] = [];
-/** Beds that were without parts at some time, or gone: their prints went with those. */
-const emptied = new Set<string>();
+/** Every print in the order in which it came: nobody here moves one in the queue. */
+const came: string[] = [];
+/** Prints that stood before one that came earlier. */
+const misplaced = new Set<string>();
 
 export function notePrints() {
   const { enqueue } = queue;
   vi.spyOn(queue, "enqueue").mockImplementation(async (request, options) => {
-    // What undo gives back comes with an id.
-    const beds = request.requestId ? [] : (request.bedIds ?? []);
+    const beds = request.bedIds ?? [];
     asked.push(...beds);
     const answer = await enqueue(request, options);
     taken.push(...beds);
@@ -58,15 +61,20 @@ export function notePrints() {
 }
 
 /**
- * Notes what becomes of beds, and of their parts when a person goes back a version; and has the pages
- * hear of the queue.
+ * Notes how prints stand in the queue, and what becomes of parts when a person goes back a version; and
+ * has the pages hear of the queue.
  */
 export function follow(quarn: Quarn) {
   const { beds, jobs, records } = quarn;
   records.follow((touched) => {
-    for (const { now, was } of touched.of(beds))
-      if (was?.items.length && !now?.items.length) emptied.add(was.id);
-    if (touched.of(jobs).length > 0) setTimeout(() => live.refreshQueue(), HEARD_MS);
+    const changed = touched.of(jobs);
+    if (changed.length === 0) return;
+    for (const { now } of changed) if (now && !came.includes(now.id)) came.push(now.id);
+    for (const part of Object.values(queued(quarn)))
+      part.forEach(({ id }, i) => {
+        if (i > 0 && came.indexOf(id) < came.indexOf(part[i - 1]?.id ?? "")) misplaced.add(id);
+      });
+    setTimeout(() => live.refreshQueue(), HEARD_MS);
   });
   const sets = setsOf(quarn);
   const restore = sets.restore.bind(sets);
@@ -92,20 +100,21 @@ export function noteTravels() {
   });
 }
 
-/** What is lost, doubled, or on another plate than it was for. */
-export function amiss({ beds, jobs }: Quarn): string[] {
-  const things = thingsOn(beds.list());
+/** What is lost, doubled, or in another place than it was for. */
+export function amiss(quarn: Quarn): string[] {
+  const things = thingsOn(quarn.beds.list());
   const there = new Set(things);
   const times = (list: string[], bed: string) => list.filter((id) => id === bed).length;
-  const prints = jobs.list().map(({ bedId }) => bedId);
-  const isLost = (bed: string) => !emptied.has(bed) && times(prints, bed) < times(taken, bed);
+  const prints = [...quarn.jobs.list(), ...setAside(quarn).list()].map(({ bedId }) => bedId);
+  const isLost = (bed: string) => times(prints, bed) < times(taken, bed);
   const isMore = (bed: string) => times(prints, bed) > times(asked, bed);
-  const ids = beds.list().map(({ id }) => id);
+  const ids = [...new Set(asked)];
   return [
     ...[...added].filter((id) => !removed.has(id) && !there.has(id)).map((id) => `${id} is lost`),
     ...things.filter((id, i) => things.indexOf(id) < i).map((id) => `${id} is there twice`),
     ...astray,
     ...ids.filter(isLost).map((id) => `a print of ${id} is lost`),
     ...ids.filter(isMore).map((id) => `a print of ${id} is there twice`),
+    ...[...misplaced].map((id) => `print ${id} has lost its place`),
   ];
 }

@@ -1,4 +1,4 @@
-import type { Bed, BedItem, BedVersion, Job } from "../../../protocol";
+import type { Bed, BedItem, BedVersion } from "../../../protocol";
 import { versionSaid } from "../../beds/versions";
 import { message } from "../../data/formats";
 import { say } from "../../kit/say";
@@ -6,7 +6,7 @@ import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import { shown } from "../log-times";
-import { type Change, undoing } from "./change";
+import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
 import { isConflict, isRefusal } from "./failure-kinds";
 import { Reading } from "./reading.svelte";
@@ -18,10 +18,6 @@ import { broughtBack, Versions } from "./versions.svelte";
 interface Follows {
   /** Others are shown, if by an edit here, with what that did. */
   changed(did?: Change): void;
-  /** That was done by a step, or by taking it back or doing it again. `queue` is as it was before. */
-  stepped(step: Step, did: Change, queue: readonly Job[]): void;
-  /** Undo went back to an earlier version, with what others have deleted since. */
-  broughtBack(did: Change): void;
   /** The plates were read, or could not be. */
   loaded(): Promise<void>;
   /** The server has what is shown; `redone` when some of it was done again on what others changed. */
@@ -189,19 +185,17 @@ export class BedDocument {
       step.did = did;
     };
     edit.refused = () => {
-      this.#follows.stepped(step, undoing(edit.did), live.queue);
       this.#steps.drop(step);
       return "";
     };
     return edit;
   }
 
-  #step(did: Change, queue = live.queue): Step {
-    const step = { did, lost: [] };
+  #step(did: Change): Step {
+    const step = { did };
     // What was there before edits that cannot be undone is no longer the next to go back to.
     this.#untouched = this.#steps.isFull ? [] : (this.#untouched ?? did.before);
     this.#steps.add(step);
-    this.#follows.stepped(step, did, queue);
     return step;
   }
 
@@ -260,11 +254,8 @@ export class BedDocument {
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
       this.#told = from === "past" ? "Undone: " : "Redone: ";
-      this.#follows.stepped(next.step, edit.did, live.queue);
-      edit.refused = () => {
-        this.#follows.stepped(next.step, undoing(edit.did), live.queue);
-        return this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
-      };
+      edit.refused = () =>
+        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
       void shown(from === "past" ? "undo" : "redo", began);
       return true;
     });
@@ -286,7 +277,7 @@ export class BedDocument {
       if (!this.gone) return;
     }
     const number = back();
-    if (number > 0) await this.#restore(number, this, true);
+    if (number > 0) await this.#restore(number, this);
   }
 
   // Saving
@@ -404,19 +395,13 @@ export class BedDocument {
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
     const { id, setId } = this;
-    return this.#goBackInOrder(() => this.#restore(number, { id, setId }, false));
+    return this.#goBackInOrder(() => this.#restore(number, { id, setId }));
   }
 
-  async #restore(
-    number: number,
-    { id, setId }: Pick<BedDocument, "id" | "setId">,
-    isUndo: boolean,
-  ): Promise<void> {
+  async #restore(number: number, { id, setId }: Pick<BedDocument, "id" | "setId">): Promise<void> {
     await this.allDone();
     await this.#saving.byServer(async () => {
       const isTaken = this.#isTaken;
-      // It may tell of what this takes out of it before the answer comes.
-      const { queue } = live;
       const before = this.onServer;
       // Its first save may have put it into a folder.
       const groupId = this.#plates.sets.since(setId);
@@ -440,8 +425,7 @@ export class BedDocument {
       for (const other of together) now.push(...(await broughtBack(other)));
       const others = before.filter((plate) => plate.groupId !== groupId);
       const did = { before, after: keep(before, [...others, ...now]) };
-      if (!isTaken) this.#step(did, queue);
-      if (isUndo) this.#follows.broughtBack(did);
+      if (!isTaken) this.#step(did);
       // Undo would go to and fro between two versions.
       this.#untouched = [];
       this.#follows.changed(did);

@@ -1,6 +1,5 @@
 import type { Bed } from "../../../protocol";
 import { keep } from "../../server/compare";
-import type { LostPrint } from "../queue/lost-prints";
 import { type Change, undoing, withChange } from "./change";
 
 const KEPT = 100;
@@ -8,8 +7,6 @@ const KEPT = 100;
 /** Something that a person did, and can take back. */
 export interface Step {
   did: Change;
-  /** Prints that it took out of the queue, or that taking it back did. */
-  lost: LostPrint[];
 }
 
 /** Steps to take back lie in the past, those to do again in the future. */

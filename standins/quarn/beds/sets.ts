@@ -10,7 +10,6 @@ import {
   type BedVersion,
   BedVersionSchema,
   FolderSchema,
-  JobState,
   ListBedsResponseSchema,
   type SetState,
   Size3Schema,
@@ -289,13 +288,10 @@ class Sets {
   #asKept = (beds: readonly Bed[]) =>
     beds.map(({ id }) => found(this.#quarn.beds.get(id), "the bed"));
 
-  /** Deletes a bed with its queued prints. */
   #remove(bed: Bed): void {
     const { jobs, beds } = this.#quarn;
-    const prints = jobs.by("bedId", bed.id);
-    if (prints.some(({ state }) => UNDER_WAY.has(state)))
+    if (jobs.by("bedId", bed.id).some(({ state }) => UNDER_WAY.has(state)))
       throw refusal(`${bed.title} is printing: delete it once its print has ended`);
-    for (const { id, state } of prints) if (state === JobState.QUEUED) jobs.delete(id);
     beds.delete(bed.id);
   }
 

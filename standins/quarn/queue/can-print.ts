@@ -88,7 +88,6 @@ function wordsOf(obstacle: Obstacle, printer: Printer, bed: Bed): string {
 
 /** Why none of these printers can print a bed, in a sentence. */
 export function whyNone(printers: Printer[], bed: Bed): string {
-  if (bed.items.length === 0) return "It has no parts on it";
   if (bed.sliceState === SliceState.FAILED) return "It could not be sliced";
   const { target } = bed;
   if (!target || !(target.any || target.model || target.printerIds.length))

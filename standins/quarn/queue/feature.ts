@@ -13,6 +13,7 @@ import { followStandings } from "./places-in-line";
 import { cancel, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
+import { followParts } from "./set-aside";
 import { followHandedOff, followSending, startReady } from "./starting";
 import { watchPrints } from "./watching";
 
@@ -73,6 +74,7 @@ export const queue: Feature = {
   start(quarn) {
     followLooks(quarn);
     followFleet(quarn);
+    followParts(quarn);
     followStandings(quarn);
     watchPrints(quarn);
     quarn.every(TICK_MS, () => {

@@ -1,5 +1,6 @@
 import { type Job, JobState } from "../../../protocol";
 import type { Quarn } from "../quarn";
+import { setAside } from "./set-aside";
 
 const orderOf = (quarn: Quarn) => quarn.note<string[]>("queue order", []);
 
@@ -37,5 +38,6 @@ export function place(quarn: Quarn, jobs: Job[], before = ""): void {
   if (at < 0 && !quarn.jobs.has(before)) return;
   // One that has just started or been taken off still has its place; one that prints was the first.
   now.splice(Math.max(0, at), 0, ...ids);
-  orderOf(quarn).value = now.filter((id) => PLACED.has(quarn.jobs.get(id)?.state));
+  const find = (id: string) => quarn.jobs.get(id) ?? setAside(quarn).get(id);
+  orderOf(quarn).value = now.filter((id) => PLACED.has(find(id)?.state));
 }

@@ -17,7 +17,7 @@ const driveFor = (quarn: Quarn, bed: Bed): string =>
 
 /** Those of them that would print it. */
 export const takers = (quarn: Quarn, bed: Bed): Printer[] =>
-  bed.sliceState === SliceState.FAILED || bed.items.length === 0 || driveFor(quarn, bed)
+  bed.sliceState === SliceState.FAILED || driveFor(quarn, bed)
     ? []
     : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
 

@@ -1,7 +1,9 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test, vi } from "vitest";
 import {
+  type Bed,
   BedSchema,
+  BedService,
   BedState,
   BuildPlateSide,
   HistoryService,
@@ -373,9 +375,9 @@ test("a print handed to Bambu Connect that nobody starts is ready again, in its 
   await expect(failed).rejects.toThrow("Hooks is not over yet");
   expect(await shown()).toEqual(["Hooks STARTING", "Racks QUEUED", "Racks QUEUED"]);
   // The file that was handed over is printed whatever becomes of the bed.
-  quarn.beds.put({ ...bedOf(quarn, { items: [] }), title: "Empty bed" });
+  bedOf(quarn, { title: "Other hooks" });
   await vi.advanceTimersByTimeAsync(11 * 60_000);
-  expect(await shown()).toEqual(["Empty bed QUEUED", "Racks QUEUED", "Racks QUEUED"]);
+  expect(await shown()).toEqual(["Other hooks QUEUED", "Racks QUEUED", "Racks QUEUED"]);
   await queue.cancelJob({ jobId: hooks?.id });
 
   const [racks] = (await queue.listQueue({})).jobs;
@@ -424,6 +426,30 @@ test("a print stands where it was dropped, also when the one after it has just g
     await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
     expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
   }
+});
+
+test("the prints of a bed go and come with the parts on it, in their places, within a day", async () => {
+  const { quarn, client } = await testQuarn();
+  const [queue, service] = [client(QueueService), client(BedService)];
+  const beds = ["a", "b", "c"].map((id) =>
+    bedOf(quarn, { id, groupId: id, title: id, items: [{ id: `part of ${id}` }] }),
+  );
+  const b = found(beds[1], "the bed");
+  await queue.enqueue({ bedIds: ["a", "b", "c"] });
+  await queue.enqueue({ bedIds: ["b", "c"], later: true });
+  const save = async (...now: Bed[]) => {
+    const { current: version } = await service.listBedVersions({ groupId: "b" });
+    await service.saveSets({ sets: [{ groupId: "b", version, beds: now }] });
+    const { jobs } = await queue.listQueue({});
+    return jobs.map(({ bedId, later }) => (later ? `later ${bedId}` : bedId)).join();
+  };
+  expect(await save()).toBe("a,c,later c");
+  await queue.enqueue({ bedIds: ["a"] });
+  expect(await save({ ...b, items: [] })).toBe("a,c,a,later c");
+  expect(await save(b)).toBe("a,b,c,a,later b,later c");
+  expect(await save({ ...b, items: [] })).toBe("a,c,a,later c");
+  vi.setSystemTime(Date.now() + 25 * HOUR);
+  expect(await save(b)).toBe("a,c,a,later c");
 });
 
 test("prints that the queue's order has lost stand at its end", async () => {
@@ -515,8 +541,8 @@ test("the forecast says whose plate waits for a person, and what prints nowhere"
   feature.controls?.(quarn).printer?.(printerId, { set: { online: false } });
   expect((await queue.forecast({})).lanes[0]?.running?.endsAt).toBe(0n);
 
-  bedOf(quarn, { items: [], sliceState: SliceState.UNSPECIFIED, summary: undefined });
-  const why = "It has no parts on it";
+  bedOf(quarn, { sliceState: SliceState.FAILED, summary: undefined });
+  const why = "It could not be sliced";
   expect((await queue.forecast({})).waiting).toMatchObject([{ why }, { why }, { why }]);
   const { jobs } = await queue.listQueue({});
   expect(jobs.slice(1).map(({ lines, waiting }) => [lines, waiting])).toEqual([
