@@ -125,12 +125,6 @@ export class Marks {
     return this.#texts([item], (mark) => (mark.id === id ? { ...mark, text } : mark));
   }
 
-  /** Takes a mark off its part if it is a text: the others are cut as the part's options say. */
-  async remove(item: string, id: string): Promise<void> {
-    const [part] = this.#document.itemsOf([item]);
-    if (part?.textMarks.some((mark) => mark.id === id)) await this.removeText(item, id);
-  }
-
   removeText(item: string, id: string): Promise<void> {
     return this.#texts([item], (mark) => (mark.id === id ? [] : mark));
   }

@@ -140,11 +140,6 @@ export class BedScene {
     return this.#choice.parts;
   }
 
-  /** What is removed next: a mark that is outlined goes in the place of its part. */
-  get removable(): boolean {
-    return this.#tools.marks.edited !== undefined || this.chosen.length > 0;
-  }
-
   turnChosen(degrees: number): void {
     this.#edits.move(this.#choice.views.map((view) => turnedBy(view, degrees)));
   }
@@ -154,9 +149,7 @@ export class BedScene {
   }
 
   remove(): void {
-    const { edited } = this.#tools.marks;
-    if (edited) this.#events.removeMark(edited.item, edited.id);
-    else this.#events.remove(this.chosen);
+    this.#events.remove(this.chosen);
   }
 
   duplicate(): void {

@@ -1,6 +1,5 @@
 interface Keyed {
   readonly chosen: string[];
-  readonly removable: boolean;
   escape(): void;
   remove(): void;
   duplicate(): void;
@@ -22,9 +21,8 @@ export function partAction(
   { key, metaKey, ctrlKey, shiftKey, repeat }: KeyboardEvent,
 ): (() => void) | undefined {
   const once = (run: () => void) => (repeat ? () => {} : run);
-  if (key === "Backspace" || key === "Delete")
-    return scene.removable ? once(() => scene.remove()) : undefined;
   if (scene.chosen.length === 0) return undefined;
+  if (key === "Backspace" || key === "Delete") return once(() => scene.remove());
   const withCommand = metaKey || ctrlKey;
   if (withCommand && key.toLowerCase() === "d") return once(() => scene.duplicate());
   if (!withCommand && key.toLowerCase() === "r")

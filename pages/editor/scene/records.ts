@@ -112,7 +112,6 @@ export interface BedSceneEvents {
   markOn: (part: string, point: Triple, normal: Triple) => void;
   hint: (hint: SceneHint | undefined) => void;
   remove: (parts: string[]) => void;
-  removeMark: (part: string, id: string) => void;
   duplicate: (parts: string[]) => void;
   escape: () => void;
   plate: (id: string) => void;

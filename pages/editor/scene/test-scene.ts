@@ -69,7 +69,6 @@ export async function openScene(specs: PlateSpec[]) {
     markOn: vi.fn(),
     hint: vi.fn(),
     remove: vi.fn(),
-    removeMark: vi.fn(),
     duplicate: vi.fn(),
     escape: vi.fn(),
     plate: vi.fn(),

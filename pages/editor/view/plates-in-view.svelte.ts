@@ -185,7 +185,6 @@ export class PlatesInView {
         this.hint = hint;
       },
       remove: (parts) => untilShown(props.editor.edits.remove(parts)),
-      removeMark: (part, id) => untilShown(props.editor.marks.remove(part, id)),
       duplicate: (parts) => untilShown(props.editor.incoming.duplicate(parts)),
       escape: () => {
         props.mode = "move";

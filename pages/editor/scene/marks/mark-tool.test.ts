@@ -93,13 +93,9 @@ test("Escape puts a mark back, then edits none, then chooses none", () => {
   expect(at.scene.chosen).toEqual([]);
 });
 
-test("Delete takes the mark that is outlined, and its part only once that is gone", () => {
+test("Delete takes off the part that was clicked, also in the middle of its mark", () => {
   at.scene.setMarks([mark("text", 3, 3)]);
   at.click(top(5, 5));
-  at.key("Delete");
-  expect(at.told.removeMark.mock.calls).toEqual([["cube", "text"]]);
-  expect(at.told.remove).not.toHaveBeenCalled();
-  at.scene.setMarks([]);
   at.key("Delete");
   expect(at.told.remove.mock.calls).toEqual([[["cube"]]]);
 });
