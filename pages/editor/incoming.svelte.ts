@@ -34,8 +34,8 @@ type Ask = AskedPart[] | (() => Promise<AskedPart[]>);
 /** What new parts are for, as it was when they were asked for. */
 interface Meant {
   plate: string;
-  /** Chooses them, unless the person has chosen something since; says whether it did. */
-  choose: (parts: readonly string[]) => boolean;
+  /** Chooses them, unless the person has chosen or changed something since. */
+  choose: (parts: readonly string[]) => void;
 }
 
 /** A part that could not be brought in, to be tried again. */
@@ -148,9 +148,9 @@ export class Incoming {
     const run = (plates: Bed[]) => withNew(plates, plate, parts, putOn);
     const what = `${did} ${plural(parts.length, "part")}`;
     const overtaken = (plates: Bed[]) => whyGone(plates, [plate]);
-    await timed(label, () => this.#document.act(what, run, overtaken));
-    // The field that somebody types in may be of the parts chosen before.
-    if (!typing()) choose(parts.map(({ id }) => id));
+    await timed(label, () => this.#document.putOn(what, run, overtaken));
+    // What somebody types or is about to press may be for the parts chosen before.
+    if (!typing() && !atOptions()) choose(parts.map(({ id }) => id));
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);
@@ -228,6 +228,8 @@ function leftOutOf(
     return stage === "failed" ? { name, plate, why, ask: asked } : [];
   });
 }
+
+const atOptions = () => document.querySelector("[data-options]:hover") !== null;
 
 type PutOn = (plates: Bed[], plate: string, parts: BedItem[]) => Bed[] | Promise<Bed[]>;
 

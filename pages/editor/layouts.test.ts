@@ -166,7 +166,7 @@ test("parts come where there is room, each as a part of its own", async () => {
   expect(new Set(document.plates[0]?.items.map(({ id }) => id)).size).toBe(4);
 });
 
-test("a part that comes is chosen unless the person has chosen something since", async () => {
+test("a part that comes is chosen unless the person has chosen or changed something since", async () => {
   const { document, editor } = await open(plates("A:a0 B:b0"));
   const { selection } = editor;
   selection.chosen = ["a"];
@@ -184,6 +184,9 @@ test("a part that comes is chosen unless the person has chosen something since",
     selection.chosen = ["a"];
   };
   expect(await chosenAfter(choose)).toEqual(["a"]);
+  expect(await chosenAfter(() => void editor.edits.change(["a"], { color: "#112233" }))).toEqual([
+    "a",
+  ]);
 
   // Nor is anything that is out of sight, also where every plate is drawn.
   platesShown.setIn(false, true);

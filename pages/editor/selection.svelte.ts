@@ -76,15 +76,14 @@ export class Selection {
   }
 
   /**
-   * Gives what chooses parts that are asked for now, once they are here. It says whether it did: the
-   * person may have chosen something since.
+   * Gives what chooses parts that are asked for now, once they are here. Who has chosen or changed
+   * something since goes on with that.
    */
-  onceHere(): (parts: readonly string[]) => boolean {
-    const asked = this.#choices;
+  onceHere(): (parts: readonly string[]) => void {
+    const deeds = () => this.#choices + this.#document.asked;
+    const before = deeds();
     return (parts) => {
-      if (this.#choices !== asked) return false;
-      this.#chosen = parts;
-      return this.chosen.length > 0;
+      if (deeds() === before) this.#chosen = parts;
     };
   }
 

@@ -33,6 +33,8 @@ export class BedDocument {
   #untouched = $state.raw<Bed[]>();
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
+  /** How many edits have been asked for, without new parts. */
+  asked = 0;
   #isEditing = $state(false);
   /**
    * Over once the bed has gone back to the versions asked for. None while there is none: undo then takes
@@ -147,6 +149,12 @@ export class BedDocument {
    * did meanwhile leaves it without sense.
    */
   act(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
+    this.asked++;
+    return this.putOn(what, run, overtaken);
+  }
+
+  /** The same for new parts, which come whenever they are ready. */
+  putOn(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
     return this.#inTurn(async () => {
       await this.#act(what, run, overtaken);
     });
@@ -155,6 +163,7 @@ export class BedDocument {
   /** The same, until the server has it; fails with why that does not keep this very edit. */
   async actAndSave(what: string, run: Run): Promise<void> {
     let ended = Promise.resolve("");
+    this.asked++;
     await this.#inTurn(async () => {
       const edit = await this.#act(what, run);
       if (!edit) return;

@@ -4,6 +4,7 @@ import type { Choice } from "./choice";
 import { FaceLight } from "./face-light";
 import { MarkTool } from "./marks/mark-tool";
 import { PartDrag } from "./part-drag";
+import type { PartView } from "./part-view";
 import { laidOnFace } from "./placing";
 import { type Press, ScenePointer } from "./pointer";
 import type { BedSceneEvents, Mode, Triple } from "./records";
@@ -41,7 +42,6 @@ export class SceneTools {
       place: events.mark,
       live: events.marking,
       editing: events.editingMark,
-      clicked: (part) => this.#clickedMark(part),
     });
     this.pointer = new ScenePointer(stage.view, {
       press: (event) => this.#press(event),
@@ -102,6 +102,8 @@ export class SceneTools {
     if (adds) this.marks.edit(undefined, true);
     const mark = adds ? undefined : this.marks.press(event, hit);
     if (mark) {
+      // A part may be all but covered by its mark, and is chosen all the same.
+      this.#take(mark.view);
       this.#markCursor = this.marks.cursor(event, hit);
       this.#point();
       return mark;
@@ -116,25 +118,24 @@ export class SceneTools {
       return { takes: false, end: (_, isClick) => isClick && click() };
     }
 
-    const { id, plate } = hit.view;
-    this.#events.plate(plate);
+    const { view } = hit;
     const chosen = this.#choice.parts;
-    if (!chosen.includes(id)) this.#choice.choose(adds ? [...chosen, id] : [id]);
-    else if (adds) {
-      this.#choice.choose(chosen.filter((other) => other !== id));
+    if (adds && chosen.includes(view.id)) {
+      this.#choice.choose(chosen.filter((id) => id !== view.id));
       return undefined;
     }
+    this.#take(view, adds ? chosen : []);
     const area = adds ? undefined : this.#areas.at(hit);
     return new PartDrag(this.#stage, this.#edits, hit, this.#choice.views, () => {
       if (area) this.#edits.paint(new Map([[area.view, clicked(area)]]));
     });
   }
 
-  /** A part may be all but covered by its mark, and still be chosen. */
-  #clickedMark(part: string): void {
-    const plate = this.#stage.parts.get(part)?.plate;
-    if (plate) this.#events.plate(plate);
-    if (!this.#choice.parts.includes(part)) this.#choice.choose([part]);
+  /** Chooses a part that is pressed. The page is told also when it was chosen: it is in use now. */
+  #take({ id, plate }: PartView, others: string[] = []): void {
+    this.#events.plate(plate);
+    const chosen = this.#choice.parts;
+    this.#choice.choose(chosen.includes(id) ? chosen : [...others, id]);
   }
 
   #paint(event: PointerEvent, tool: Tool): Press | undefined {

@@ -24,7 +24,6 @@ interface HeldMarkEvents {
   sized: (cap: number) => void;
   /** It was let go: where it was taken to, if anywhere. */
   ended: (taken: { place: MarkPlace; box: Box } | undefined) => void;
-  clicked: () => void;
 }
 
 /** Halvings of the way to where a mark cannot go, to bring it close to the edge that stops it. */
@@ -34,10 +33,11 @@ const hundredth = (mm: number) => Math.round(mm * 100) / 100;
 /** A mark in the person's hand: carried over its face, or sized by its far corner. */
 export class HeldMark implements Press {
   readonly takes = true;
+  /** Its part. */
+  readonly view: PartView;
   readonly #shape: MarkShape;
   readonly #kind: "move" | "scale";
   readonly #stage: Stage;
-  readonly #view: PartView;
   readonly #face: Face;
   readonly #grab: FaceSpot;
   readonly #events: HeldMarkEvents;
@@ -56,7 +56,7 @@ export class HeldMark implements Press {
     this.#shape = shape;
     this.#kind = kind;
     this.#stage = stage;
-    this.#view = view;
+    this.view = view;
     this.#events = events;
     this.#cap = shape.place.capHeight;
     this.#face = faceUnder(view, shape.place);
@@ -80,13 +80,12 @@ export class HeldMark implements Press {
     this.#events.laid(...this.#lying);
   }
 
-  end(_: PointerEvent, clicked: boolean): void {
+  end(): void {
     const { capHeight } = this.#shape.place;
     const isElsewhere = this.#at.a !== 0 || this.#at.b !== 0 || this.#cap !== capHeight;
     this.#cap = hundredth(this.#cap);
     const [place, box] = this.#lying;
     this.#events.ended(isElsewhere ? { place, box } : undefined);
-    if (clicked) this.#events.clicked();
   }
 
   cancel(): void {
@@ -102,7 +101,7 @@ export class HeldMark implements Press {
   /** Where the pointer is on the face's plane, from the mark's corner as it was pressed. */
   #spot(event: PointerEvent): FaceSpot | undefined {
     const { place } = this.#shape;
-    const { mesh } = this.#view;
+    const { mesh } = this.view;
     mesh.updateWorldMatrix(true, false);
     const ray = this.#stage.view.ray(event).clone();
     ray.applyMatrix4(new Matrix4().copy(mesh.matrixWorld).invert());

@@ -12,7 +12,6 @@ export interface MarkReports {
   place: (item: string, id: string, uid: boolean, place: MarkPlace) => unknown;
   /** How large the mark is that is being sized; none once it is let go. */
   live: (mark: (MarkName & { cap: number }) | undefined) => void;
-  clicked: (item: string) => void;
   /** The pointer chose a mark to edit, or none. */
   editing: (mark: MarkName | undefined) => void;
 }

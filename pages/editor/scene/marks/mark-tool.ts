@@ -1,7 +1,6 @@
 import { Vector3 } from "three";
 import type { MarkShape } from "../../marks/item-marks.svelte";
 import { moved, nOf, originOf, spotOf } from "../../marks/mark-place";
-import type { Press } from "../pointer";
 import type { Hit, Stage } from "../stage";
 import { HeldMark } from "./held-mark";
 import { isSame, MarkLayer } from "./mark-layer";
@@ -73,7 +72,7 @@ export class MarkTool {
   }
 
   /** Takes the mark at the pointer into the hand. A press elsewhere edits none. */
-  press(event: PointerEvent, hit: Hit | undefined): Press | undefined {
+  press(event: PointerEvent, hit: Hit | undefined): HeldMark | undefined {
     const corner = this.#corner(event);
     const shape = corner ?? this.#under(hit);
     const view = shape && this.#stage.parts.get(shape.item);
@@ -95,7 +94,6 @@ export class MarkTool {
         if (kind === "scale") this.#told.live(undefined);
         if (taken) this.#told.place(item, id, uid, taken.place);
       },
-      clicked: () => this.#told.clicked(item),
     });
   }
 
