@@ -123,7 +123,7 @@ test.each(["pointercancel", "Escape", outside])(
   },
 );
 
-test("a part goes to the plate nearest to its middle, with all that are chosen", async () => {
+test("a part goes to the plate nearest to its middle, which opens, with all that are chosen", async () => {
   await open(plate("A", part("cube1", 150, 50), part("cube2", 100, 100)), plate("B"));
   at.scene.setSelection(["cube1", "cube2"]);
   at.release(drag("cube1", 75, 0));
@@ -131,6 +131,7 @@ test("a part goes to the plate nearest to its middle, with all that are chosen",
     { id: "cube1", plate: "B", x: -35, y: 50, yaw: 0 },
     { id: "cube2", plate: "A", x: 175, y: 100, yaw: 0 },
   ]);
+  expect(at.told.plate.mock.calls).toEqual([["A"], ["B"]]);
 });
 
 test("parts stay as the hand left them until the page has followed, or has not", async () => {

@@ -9,12 +9,19 @@ import type { Hit, Stage } from "./stage";
 /** So far beside the plates a part can be dragged, in mm: towards the horizon, a pixel is miles. */
 const BESIDE = 100;
 
+interface PartDragEvents {
+  /** It did not become a drag. */
+  clicked: () => void;
+  /** The parts were let go over the plates. */
+  landed: () => void;
+}
+
 /** A press on a part, which takes the chosen parts with it once it is a drag. */
 export class PartDrag implements Press {
   readonly takes = true;
   readonly #stage: Stage;
   readonly #edits: SceneEdits;
-  readonly #click: () => void;
+  readonly #events: PartDragEvents;
   readonly #from: Vector3;
   /** Dragged parts slide level, at the height at which they are held. */
   readonly #plane: Plane;
@@ -22,17 +29,16 @@ export class PartDrag implements Press {
   readonly #starts: Map<PartView, { x: number; y: number }>;
   #moved = false;
 
-  /** `click` is done when it does not become a drag. */
   constructor(
     stage: Stage,
     edits: SceneEdits,
     { point }: Hit,
     parts: PartView[],
-    click: () => void,
+    events: PartDragEvents,
   ) {
     this.#stage = stage;
     this.#edits = edits;
-    this.#click = click;
+    this.#events = events;
     this.#from = point;
     this.#plane = new Plane().setFromNormalAndCoplanarPoint(UP, point);
     this.#starts = new Map(
@@ -67,7 +73,7 @@ export class PartDrag implements Press {
   }
 
   end(event: PointerEvent, clicked: boolean): void {
-    if (clicked) this.#click();
+    if (clicked) this.#events.clicked();
     if (!this.#moved) return;
     // Nobody sees where it would lie.
     if (!isOver(this.#stage.view.canvas, event)) {
@@ -78,6 +84,7 @@ export class PartDrag implements Press {
     const parts = this.#present;
     for (const view of parts) view.stand(round(view.shape.x), round(view.shape.y));
     this.#edits.move(parts.map(placeOf));
+    this.#events.landed();
   }
 
   cancel(): void {

@@ -126,8 +126,12 @@ export class SceneTools {
     }
     this.#take(view, adds ? chosen : []);
     const area = adds ? undefined : this.#areas.at(hit);
-    return new PartDrag(this.#stage, this.#edits, hit, this.#choice.views, () => {
-      if (area) this.#edits.paint(new Map([[area.view, clicked(area)]]));
+    return new PartDrag(this.#stage, this.#edits, hit, this.#choice.views, {
+      clicked: () => {
+        if (area) this.#edits.paint(new Map([[area.view, clicked(area)]]));
+      },
+      // What is done next is mostly for where it lies now.
+      landed: () => this.#events.plate(view.plate),
     });
   }
 
