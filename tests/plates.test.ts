@@ -25,13 +25,12 @@ const coloursOf = (view: Locator) =>
 const isDrawn = (view: Locator) =>
   expect.poll(async () => Object.keys(await coloursOf(view)).length).toBeGreaterThan(200);
 
-test("a card shows its plate cut at the layer being printed, and opening it large never tires", async () => {
+test("a card shows its whole plate, and opening it large never tires", async () => {
   const card = app.window.getByRole("article", { name: "Alder" });
   await isDrawn(card.getByRole("img", { name: "The plate in 3D" }));
   const layer = card.getByText(/^Layer \d+ of \d+$/);
-  const [printed = 0, layers = 0] = (await layer.innerText()).match(/\d+/g)?.map(Number) ?? [];
-  expect(printed).toBeGreaterThan(0);
-  expect(printed).toBeLessThan(layers);
+  const [shown, layers] = (await layer.innerText()).match(/\d+/g) ?? [];
+  expect(shown).toBe(layers);
 
   const sheet = app.window.getByRole("dialog");
   const large = sheet.getByRole("img", { name: "The plate in 3D" });
@@ -41,10 +40,10 @@ test("a card shows its plate cut at the layer being printed, and opening it larg
     if (i < 19) await app.window.keyboard.press("Escape");
   }
   await isDrawn(large);
-  const cut = await coloursOf(large);
+  const whole = await coloursOf(large);
   await sheet.getByRole("slider", { name: "Layer" }).fill("1");
   // Of parts one layer high, the plate behind them shows.
-  await expect.poll(() => coloursOf(large)).not.toEqual(cut);
+  await expect.poll(() => coloursOf(large)).not.toEqual(whole);
   await sheet.getByText("0.20 mm").waitFor();
 });
 

@@ -1,5 +1,4 @@
-import type { GetJobResponse, Job } from "../../protocol";
-import { live } from "../server/live.svelte";
+import type { GetJobResponse } from "../../protocol";
 import { type Reader, type ReadOptions, read } from "../server/read.svelte";
 import { history } from "../server/transport";
 
@@ -26,11 +25,4 @@ export async function writeNote(
     job: answer.job && { ...answer.job, note },
   });
   void reader.change(noted, async () => {});
-}
-
-/** The layer that a print is at, or was at when it ended early; 0 for all of it. */
-export function layerReached(job: Job): number {
-  const { current } = live.printer(job.printerId) ?? {};
-  const last = current?.jobId === job.id ? current : job.endedAt ? job : undefined;
-  return last && last.percent < 100 ? last.layer : 0;
 }

@@ -98,22 +98,16 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
   ]);
 });
 
-test("the plate is cut at the layer being printed until the person chooses one", async () => {
+test("the plate is whole until the person chooses a layer, and again at the last one", async () => {
   files.set("a", async () => new Response("stl"));
-  open({ slice: slice("a"), printed: 20 });
+  open({ slice: slice("a") });
   await vi.waitFor(() => expect(panel.layers).toBe(50));
-  const cut = (change: () => void) => {
-    change();
+  const cut = (layer: number) => {
+    panel.cut = layer;
     flushSync();
     return saidOf("layer").at(-1)?.[0];
   };
-  const printing = (printed: number) => () => {
-    asked = { ...asked, printed };
-  };
-  expect(cut(() => {})).toBeCloseTo(4);
-  expect(cut(printing(21))).toBeCloseTo(4.2);
-  expect(cut(printing(0))).toBeUndefined();
-  expect(cut(() => (panel.cut = 5))).toBeCloseTo(1);
-  expect(cut(printing(22))).toBeCloseTo(1);
-  expect(cut(() => (panel.cut = 50))).toBeUndefined();
+  expect(saidOf("layer").at(-1)).toEqual([undefined]);
+  expect(cut(5)).toBeCloseTo(1);
+  expect(cut(50)).toBeUndefined();
 });

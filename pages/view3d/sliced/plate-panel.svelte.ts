@@ -18,8 +18,6 @@ export interface PlateAsked {
   fit?: Fit | undefined;
   /** The plate's size where the catalogue knows none. */
   room?: { width: number; depth: number } | undefined;
-  /** The layer being printed: the plate is cut there until the person chooses another. */
-  printed?: number | undefined;
 }
 
 let turns = Promise.resolve();
@@ -45,8 +43,8 @@ export class PlatePanel {
   /** The slicer made supports. */
   supports = $state(false);
   showing = $state(true);
-  /** The layer that the person chose. */
-  cut = $state<number>();
+  /** The layer that the person chose; all of them until then. */
+  cut = $state(Number.POSITIVE_INFINITY);
   #top = $state(0);
   #tries = $state(0);
   #views = $state(0);
@@ -65,10 +63,7 @@ export class PlatePanel {
   readonly #fit = $derived.by(() => this.#asked.fit ?? "plate");
 
   layers = $derived(layersIn(this.#top, this.#drawn.layerHeight));
-  layer = $derived.by(() => {
-    const chosen = this.cut ?? (this.#asked.printed || Number.POSITIVE_INFINITY);
-    return Math.min(chosen, this.layers);
-  });
+  layer = $derived(Math.min(this.cut, this.layers));
   height = $derived(this.layer * this.#drawn.layerHeight);
   problems = $derived(Object.values(this.#failed).filter(Boolean));
 
