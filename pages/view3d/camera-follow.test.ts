@@ -61,7 +61,7 @@ test("the camera follows what is shown until the person moves it", () => {
   expect(framed(30)).toBe(true);
 });
 
-test("nothing moves under a pressed button; it is made up for at the release", () => {
+test("nothing moves under a pressed button, nor under the pointer as tools come; it is made up for after", () => {
   follow.resized(800, 600);
   follow.shown();
   follow.press();
@@ -70,6 +70,14 @@ test("nothing moves under a pressed button; it is made up for at the release", (
   expect(framed(10)).toBe(true);
   follow.letGo();
   expect(framed(20)).toBe(true);
+
+  follow.pointed(true);
+  clear = { ...NONE, top: 100 };
+  const before = camera.position.clone();
+  follow.covered();
+  expect(camera.position.equals(before)).toBe(true);
+  follow.pointed(false);
+  expect(camera.position.equals(before)).toBe(false);
   shown = new Box3();
   follow.shown(true);
   expect(framed(20)).toBe(true);

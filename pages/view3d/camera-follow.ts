@@ -35,6 +35,8 @@ export class CameraFollow {
   /** The pointer is down on the view: nothing may move under it. */
   #held = false;
   #putOff = false;
+  /** It is over the view, and the next press may be for what is under it. */
+  #pointed = false;
 
   constructor(view: View) {
     this.#view = view;
@@ -105,11 +107,7 @@ export class CameraFollow {
 
   /** What lies over the view has changed. */
   covered(): void {
-    if (this.width === 0 || !this.still()) return;
-    if (this.#held) {
-      this.#putOff = true;
-      return;
-    }
+    if (this.width === 0 || this.#pointed || !this.still()) return;
     const clear = this.#view.measure();
     const edges = Object.keys(NONE) as (keyof Insets)[];
     if (edges.some((edge) => clear[edge] !== this.#clear[edge])) this.frame();
@@ -134,6 +132,10 @@ export class CameraFollow {
     if (!this.#putOff) return;
     this.#putOff = false;
     this.shown();
-    this.covered();
+  }
+
+  pointed(on: boolean): void {
+    this.#pointed = on;
+    if (!on) this.covered();
   }
 }

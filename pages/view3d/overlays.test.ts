@@ -10,15 +10,6 @@ vi.stubGlobal(
   },
 );
 
-test("what counts as over a view only after a while is told of then", async () => {
-  document.body.innerHTML = "<div data-view><div></div><p></p></div>";
-  const changed = vi.fn();
-  const overlays = new Overlays(document.querySelector("div > div") as HTMLElement, changed);
-  document.querySelector("p")?.setAttribute("data-over", "");
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledOnce());
-  overlays.dispose();
-});
-
 test("a view that is out of sight counts as covered as it was, so that nothing moves meanwhile", () => {
   document.body.innerHTML = "<div data-view><div></div><p data-over></p></div>";
   let isShown = true;

@@ -22,11 +22,7 @@ export class Overlays {
       this.#watch();
       changed();
     });
-    this.#changes.observe(this.#scope, {
-      childList: true,
-      subtree: true,
-      attributeFilter: [OVER],
-    });
+    this.#changes.observe(this.#scope, { childList: true, subtree: true });
     this.#watch();
   }
 
