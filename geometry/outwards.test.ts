@@ -13,7 +13,7 @@ const box = block([0, 0, 0], [40, 40, 40]);
 const beside = block([50, 0, 0], [60, 10, 10]);
 const hollow = flipped(block([5, 5, 5], [35, 35, 35]));
 const inHollow = block([10, 10, 10], [20, 20, 20]);
-const sheet = block([0, 0, 0], [40, 40, 0]).slice(0, 2);
+const edged = block([40, 40, 0], [50, 50, 40]);
 /** Without one of the two triangles of its top. */
 const open = box.toSpliced(2, 1);
 const cage = [...box, ...hollow, ...inHollow];
@@ -28,10 +28,9 @@ test.each<[string, read: Triangles, is?: Triangles]>([
     [...flipped(box), ...some(flipped(hollow))],
     [...box, ...hollow],
   ],
-  ["an open box the wrong way round", flipped(open), open],
+  ["one of two boxes that share an edge", [...box, ...flipped(edged)], [...box, ...edged]],
   ["nothing of what is right", cage],
-  ["nothing of an open box that is right", open],
-  ["nothing of a sheet, which has no inside", flipped(sheet)],
+  ["nothing of an open box, whichever way it looks", [...open, ...flipped(beside.slice(1))]],
 ])("turned over: %s", (_, triangles, is = triangles) => {
   const corners = (of: Triangles) => new Float32Array(of.flat(2));
   const turned = outwards(corners(triangles));

@@ -1,6 +1,6 @@
 import { after, edgesOf } from "./edges";
 
-/** A surface of triangles that hang together by their edges. */
+/** A closed surface of triangles that hang together by their edges. */
 export interface Shell {
   triangles: number[];
   /** In mm³, below 0 where it looks inwards; 0 for one that has no inside. */
@@ -15,10 +15,12 @@ const THIN = 1e-3;
 /** Fewer triangles enclose nothing. */
 const LEAST = 4;
 
+/** In the place of an edge's neighbour: it has none, or several. */
 const NONE = -1;
+const SEVERAL = -2;
 const UNSEEN = 2;
 
-/** The surfaces of a mesh; `odd` has a 1 for each triangle that looks the other way than most of its own. */
+/** The solids of a mesh; `odd` has a 1 for each triangle that looks the other way than most of its own. */
 export function shellsOf(corners: Float32Array): { shells: Shell[]; odd: Uint8Array } {
   const { places, first } = edgesOf(corners);
   const across = acrossEdges(first);
@@ -30,12 +32,13 @@ export function shellsOf(corners: Float32Array): { shells: Shell[]; odd: Uint8Ar
     odd[start] = 0;
     const triangles = [start];
     let odds = 0;
-    // A band that is twisted once looks both ways.
-    let twisted = false;
+    let closed = true;
     for (const triangle of triangles) {
       for (let edge = 3 * triangle; edge < 3 * triangle + 3; edge++) {
         const other = across[edge] as number;
-        if (other === NONE) continue;
+        const isPoint = places[edge] === places[after(edge)];
+        if (other === NONE && !isPoint) closed = false;
+        if (other < 0) continue;
         const beside = Math.floor(other / 3);
         // Two that look the same way run along their edge in opposite ways.
         const is = (odd[triangle] as number) ^ (isUp(edge) === isUp(other) ? 1 : 0);
@@ -43,18 +46,18 @@ export function shellsOf(corners: Float32Array): { shells: Shell[]; odd: Uint8Ar
           odd[beside] = is;
           odds += is;
           triangles.push(beside);
-        } else if (odd[beside] !== is) twisted = true;
+        } else if (odd[beside] !== is) closed = false;
       }
     }
     if (2 * odds > triangles.length)
       for (const triangle of triangles) odd[triangle] = 1 - (odd[triangle] as number);
-    if (!twisted && triangles.length >= LEAST)
+    if (closed && triangles.length >= LEAST)
       shells.push({ triangles, ...measured(corners, triangles, odd) });
   }
   return { shells, odd };
 }
 
-/** For each edge the one of the triangle beside it; none where it has no neighbour, or several. */
+/** For each edge the one of the triangle beside it. */
 function acrossEdges(first: Int32Array): Int32Array {
   const across = new Int32Array(first.length).fill(NONE);
   const times = new Uint8Array(first.length);
@@ -66,9 +69,10 @@ function acrossEdges(first: Int32Array): Int32Array {
       across[one] = edge;
       across[edge] = one;
       times[one] = 1;
-    } else if (other !== NONE) {
-      across[one] = NONE;
-      across[other] = NONE;
+    } else {
+      across[edge] = SEVERAL;
+      across[one] = SEVERAL;
+      if (other >= 0) across[other] = SEVERAL;
     }
   }
   return across;
@@ -83,7 +87,7 @@ function measured(corners: Float32Array, triangles: readonly number[], odd: Uint
       low[i % 3] = Math.min(low[i % 3] as number, at);
       high[i % 3] = Math.max(high[i % 3] as number, at);
     }
-  // Measured from its middle, also one that does not quite close encloses something.
+  // From its middle, numbers are small and exact.
   const [mx = 0, my = 0, mz = 0] = low.map((least, axis) => (least + (high[axis] as number)) / 2);
   let sixfold = 0;
   let twice = 0;
