@@ -1,5 +1,6 @@
 import {
   type Camera,
+  type Material,
   NeutralToneMapping,
   type Object3D,
   type Plane,
@@ -138,7 +139,12 @@ class Context {
   /** Begins to make the shaders that no picture has needed yet, and tells whether there are any. */
   #needsShaders({ scene, camera, planes = [] }: Picture): boolean {
     let things = 0;
-    scene.traverse(() => things++);
+    scene.traverse((thing) => {
+      things++;
+      // What is not lit has the very colour that it was given.
+      const { material } = thing as { material?: Material };
+      if (material && !("roughness" in material)) material.toneMapped = false;
+    });
     const kind = `${things}/${planes.length}`;
     if (this.#made.get(scene) === kind) return false;
     this.#made.set(scene, kind);

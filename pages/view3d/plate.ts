@@ -1,4 +1,5 @@
 import {
+  Box3,
   BoxGeometry,
   BufferGeometry,
   Float32BufferAttribute,
@@ -58,6 +59,11 @@ export class Plate {
     this.#grid = gridLines(width, depth, dark);
     this.object.add(this.slab, this.#grid);
     if (look?.model) void this.#dress(look);
+  }
+
+  /** All that its slab, or the printer's own bed, takes up. */
+  get box(): Box3 {
+    return new Box3().setFromObject(this.slab);
   }
 
   theme(dark: boolean): void {

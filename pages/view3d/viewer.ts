@@ -126,6 +126,8 @@ export class Viewer {
     canvas.addEventListener("dblclick", (event) => this.#dblclick(event), { signal });
     // Before the other handlers of the press, which may change what is shown.
     canvas.addEventListener("pointerdown", () => this.#follow.press(), { signal, capture: true });
+    canvas.addEventListener("pointerenter", () => this.#follow.pointed(true), { signal });
+    canvas.addEventListener("pointerleave", () => this.#follow.pointed(false), { signal });
     window.addEventListener("pointerup", letGo, { signal });
     window.addEventListener("pointercancel", letGo, { signal });
 
@@ -160,7 +162,7 @@ export class Viewer {
       this.#plateMaterial,
       look,
       this.#dark,
-      () => this.draw(),
+      () => this.shown(),
       () => this.#plates.delete(plate),
     );
     this.#plates.add(plate);

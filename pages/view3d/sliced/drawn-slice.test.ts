@@ -24,9 +24,13 @@ test("a slice is drawn on its printer's bed, else on the one told, else in the r
     layerHeight: 0.12,
   });
   expect(drawnSlice(slice(""), catalog, "mini")).toMatchObject({ depth: 180, layerHeight: 0.2 });
-  expect(drawnSlice(slice("usual"), catalog)).toMatchObject({ width: 256, look: undefined });
   const room = { width: 300, depth: 0 };
-  expect(drawnSlice(slice("new"), catalog, "", room)).toMatchObject({ width: 300, depth: 256 });
+  for (const model of ["usual", "new"])
+    expect(drawnSlice(slice(model), catalog, "", room)).toMatchObject({
+      width: 300,
+      depth: 256,
+      look: undefined,
+    });
 });
 
 test("layers are counted from heights as a mesh keeps them", () => {

@@ -1,5 +1,5 @@
 import type { Catalog, SliceSummary } from "../../../protocol";
-import { bedOf, lookOf } from "../bed-looks";
+import { lookOf } from "../bed-looks";
 import type { BedLook } from "../plate";
 
 export interface DrawnSlice {
@@ -22,13 +22,12 @@ export function drawnSlice(
   room?: { width: number; depth: number },
 ): DrawnSlice {
   const printer = catalog?.models.find((one) => one.model === (model || name));
-  const bed = printer && bedOf(printer);
   const preset = printer?.processes.find((one) => one.name === process);
   return {
     mesh: meshSha256,
     review: review?.geometrySha256 ?? "",
-    width: bed?.width || room?.width || 256,
-    depth: bed?.depth || room?.depth || 256,
+    width: printer?.bedX || room?.width || 256,
+    depth: printer?.bedY || room?.depth || 256,
     look: lookOf(printer),
     layerHeight: preset?.layerHeight || 0.2,
     color,

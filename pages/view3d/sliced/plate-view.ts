@@ -1,7 +1,7 @@
 import { Box3, Vector3 } from "three";
 import { geometriesIn } from "../../../geometry/part-mesh";
 import type { ReviewGeometry } from "../../../protocol";
-import { type BedLook, type Plate, THICKNESS } from "../plate";
+import type { BedLook, Plate } from "../plate";
 import { Viewer } from "../viewer";
 import { ColorParts } from "./color-parts";
 import { LayerCut } from "./layer-cut";
@@ -137,8 +137,7 @@ export class PlateView {
   #framedBox(): Box3 | undefined {
     const parts = this.#partsBox();
     if (!parts || !this.#plate) return parts;
-    const { width, depth } = this.#plate;
-    const plate = new Box3(new Vector3(0, 0, -THICKNESS), new Vector3(width, depth, 0));
+    const plate = this.#plate.box;
     if (this.#fit === "plate") return plate.union(parts);
     const box = parts.clone();
     const { x, y } = parts.getSize(new Vector3());

@@ -56,7 +56,6 @@ test("the cube's sides, edges and corners are named for where they look from", (
     "Top",
   ]);
   expect(new Set(names).size).toBe(6 + 12 + 8);
-  expect(host.querySelectorAll("button:not([aria-hidden])")).toHaveLength(6);
   host.querySelectorAll("button")[4]?.click();
   expect(turnTo).toHaveBeenCalledWith({ phi: 0, theta: -QUARTER });
   expect(angleOf(new Vector3(1, 0, 0))).toEqual({ phi: QUARTER, theta: 0 });

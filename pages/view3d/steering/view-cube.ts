@@ -68,8 +68,6 @@ export class ViewCube {
     // The arrow keys do the same: 54 stops on the way through the page would help nobody.
     button.tabIndex = -1;
     if (column === 0 && row === 0) button.textContent = name;
-    // Who hears the page is offered the six sides.
-    else button.ariaHidden = "true";
     button.addEventListener("click", () => orbit.turnTo(angleOf(from)));
     const undo = tip(`Look from ${wordsOf(from)}`)(button);
     if (undo) this.#undo.push(undo);

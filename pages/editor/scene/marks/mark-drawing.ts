@@ -44,19 +44,14 @@ export class MarkDrawing {
       side: DoubleSide,
       depthTest: false,
       depthWrite: false,
-      toneMapped: false,
     }),
   );
-  readonly #outline = new LineLoop(
-    unit,
-    new LineBasicMaterial({ depthWrite: false, toneMapped: false }),
-  );
+  readonly #outline = new LineLoop(unit, new LineBasicMaterial({ depthWrite: false }));
   readonly #corner = new Sprite(
     new SpriteMaterial({
       depthTest: false,
       depthWrite: false,
       sizeAttenuation: false,
-      toneMapped: false,
     }),
   );
   /** What the pictures show, which a move or another size leaves as they are. */
