@@ -1,6 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { dateTime } from "../data/formats";
-import { age, freshAge, nextFreshAge, period } from "./dates";
+import { age, dateTime, freshAge, nextFreshAge, period } from "./dates";
 
 const at = (text: string) => new Date(text).getTime();
 const NOW = at("2026-03-15T15:07:00");
@@ -50,9 +49,22 @@ test.each([
   expect(nextFreshAge(NOW - passed, NOW)).toBe(next + 20);
 });
 
-test("after a day the words are the date, for good", () => {
+test.each([
+  [0, "None"],
+  [at("2026-03-15T00:01:00"), "Today, 12:01 am"],
+  [at("2026-03-14T00:01:00"), "Yesterday, 12:01 am"],
+  [at("2026-03-13T23:59:00"), "Mar 13, 11:59 pm"],
+  [at("2026-03-16T00:01:00"), "Mar 16, 12:01 am"],
+  [at("2025-12-31T15:07:00"), "Dec 31, 2025, 3:07 pm"],
+])("the moment %i is %s", (ms, words) => {
+  vi.setSystemTime(NOW);
+  expect(dateTime(ms)).toBe(words);
+  vi.useRealTimers();
+});
+
+test("after a day the words are the date, which is yesterday's for another one at most", () => {
   const before = NOW - 24 * 60 * MINUTE;
-  expect(freshAge(before, NOW)).toBe(dateTime(before));
-  expect(age(before, NOW)).toBe(dateTime(before));
-  expect(nextFreshAge(before, NOW)).toBeUndefined();
+  expect([freshAge(before, NOW), age(before, NOW)]).toEqual(Array(2).fill("Yesterday, 3:07 pm"));
+  expect(nextFreshAge(before, NOW)).toBe(MINUTE + 20);
+  expect(nextFreshAge(before, NOW + 24 * 60 * MINUTE)).toBeUndefined();
 });
