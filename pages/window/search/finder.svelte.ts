@@ -95,6 +95,9 @@ export class Finder {
   }
 
   async #search(text: string, ask: number): Promise<void> {
+    const letters = uidLetters(text);
+    const isUid = letters.length >= UID_MIN;
+    if (!isUid) this.copies = [];
     // A list whose search fails is emptied: what it held belongs to another text.
     let problem = "";
     const take = async (found: Promise<SearchResult[]>, show: (found: SearchResult[]) => void) => {
@@ -108,7 +111,7 @@ export class Finder {
       this.prints = found;
     });
     // Copies stand under the prints, which would push them away from whoever wants to open one.
-    const copies = Promise.all([findCopies(text), prints]).then(([found]) => found);
+    const copies = Promise.all([isUid ? findCopies(letters) : [], prints]).then(([found]) => found);
     const shown = take(copies, (found) => {
       this.copies = found;
     });
@@ -124,9 +127,7 @@ async function findPrints(text: string): Promise<SearchResult[]> {
   return jobs.map((job) => jobFound(job, live.printers));
 }
 
-async function findCopies(text: string): Promise<SearchResult[]> {
-  const letters = uidLetters(text);
-  if (letters.length < UID_MIN) return [];
+async function findCopies(letters: string): Promise<SearchResult[]> {
   const { matches } = await history.searchUids({ text: letters, limit: MOST_COPIES });
   return matches.map(uidFound);
 }

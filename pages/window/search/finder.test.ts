@@ -81,6 +81,9 @@ test("what belongs to another text is never shown", async () => {
   await vi.advanceTimersByTimeAsync(160);
   type(finder, "cl");
   expect(titles(finder)).toEqual(["cli", "CLI"]);
+  // So few letters are no copy's: nobody waits for an answer to see that.
+  vi.advanceTimersByTime(160);
+  expect(titles(finder)).toEqual(["cli"]);
   type(finder, "late");
   await vi.advanceTimersByTimeAsync(1100);
   type(finder, "late clip");
