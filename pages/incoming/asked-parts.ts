@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
+import { BEYOND_REACH } from "../../bridge/beyond-reach";
 import { type FileRef, FileRefSchema, type NewPart, NewPartSchema } from "../../protocol";
 import { message, reasonFor } from "../data/formats";
-import { live } from "../server/live.svelte";
 import { type AskedPart, Cancelled, type Lot, SomeFailed } from "./bringing.svelte";
 import type { ChosenPart, EntryAsked } from "./parts-target";
 
@@ -38,15 +38,22 @@ export async function eachFile(
   if (stopped) throw stopped;
 }
 
-/** Sends a file of this computer to the server; while that is away, as soon as it is back. */
+/** How long a file waits for a server that cannot be reached, and how often it is tried meanwhile. */
+const PATIENCE_MS = 180_000;
+const AGAIN_MS = 5000;
+
+/** Sends a file of this computer to the server; while that cannot be reached, again for some minutes. */
 export async function sendPart(path: string): Promise<FileRef> {
+  let since: number | undefined;
   for (;;) {
     try {
       const { size, ...file } = await window.quarn.sendPart(path);
       return create(FileRefSchema, { ...file, size: BigInt(size) });
     } catch (failure) {
-      if (!live.problem) throw failure;
-      await live.nextConnection();
+      since ??= performance.now();
+      const isAway = message(failure).includes(BEYOND_REACH);
+      if (!isAway || performance.now() - since > PATIENCE_MS) throw failure;
+      await new Promise((go) => setTimeout(go, AGAIN_MS));
     }
   }
 }

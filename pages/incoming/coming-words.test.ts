@@ -6,6 +6,7 @@ test("how far a batch of parts is", () => {
   const batch = new Bringing("5 parts");
   const said = () => [comingWords(batch, "the plate"), comingShare(batch)];
   expect(said()).toEqual(["Getting them ready", undefined]);
+  expect(comingWords(batch, "the plate", true)).toBe("Waiting until quarn can be reached");
   const stages = ["in", "in", "failed", "bringing", "waiting"] as const;
   batch.parts = stages.map((stage) => ({ name: stage, copies: 1, stage, why: "" }));
   batch.doing = "bringing";

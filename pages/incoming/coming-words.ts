@@ -1,8 +1,9 @@
 import type { Bringing } from "./bringing.svelte";
 
-/** What is being done with a batch of parts; `into` says where they go. */
-export function comingWords(batch: Bringing, into: string): string {
+/** What is being done with a batch of parts; `into` says where they go, `away` that quarn is out of reach. */
+export function comingWords(batch: Bringing, into: string, away = false): string {
   if (batch.stopped) return "Stopping…";
+  if (away && batch.doing === "asking") return "Waiting until quarn can be reached";
   const { lot, doing, done, failed, parts } = batch;
   if (lot.of > 1) return `File ${lot.place} of ${lot.of}`;
   if (doing === "asking") return "Getting them ready";

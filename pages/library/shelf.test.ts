@@ -95,3 +95,20 @@ test("files are brought in one by one, each named in what went wrong with it", a
   });
   await expect(stopped).rejects.toThrow(Cancelled);
 });
+
+test("a file waits for a server that cannot be reached, some minutes at most", async () => {
+  vi.useFakeTimers();
+  bringing();
+  const away = new Error("The quarn server cannot be reached from this computer (timed out)");
+  const file = { name: "a.stl", sha256: "", size: 5, path: "/a.stl", device: "" };
+  const sendPart = vi.fn(async () => file).mockRejectedValueOnce(away);
+  vi.stubGlobal("quarn", { sendPart, unsaved: () => {} });
+  const added = new Shelf().addFiles(["/a.stl"]);
+  await vi.advanceTimersByTimeAsync(5000);
+  await added;
+  sendPart.mockRejectedValue(away);
+  const lost = expect(new Shelf().addFiles(["/a.stl"])).rejects.toThrow(away.message);
+  await vi.advanceTimersByTimeAsync(200_000);
+  await lost;
+  vi.useRealTimers();
+});

@@ -57,6 +57,18 @@ export function trouble(error: unknown): { problem: string; detail: string } {
   return { problem: cut ? UNREACHABLE : "Couldn't refresh", detail: message(error) };
 }
 
+const FINAL = [
+  Code.InvalidArgument,
+  Code.NotFound,
+  Code.PermissionDenied,
+  Code.Unauthenticated,
+  Code.Unimplemented,
+];
+
+/** The same would be refused again. */
+export const isFinal = (failure: unknown): boolean =>
+  failure instanceof ConnectError && FINAL.includes(failure.code);
+
 /** The server does not have what was asked for. Some say so in words alone. */
 export const isMissing = (failure: unknown): boolean =>
   failure instanceof ConnectError &&

@@ -2,7 +2,7 @@ import type { Printer } from "../../protocol";
 import { byName } from "../data/sorting";
 import { ChangesAhead } from "./changes-ahead.svelte";
 import { keep } from "./compare";
-import { trouble } from "./freshness";
+import { isFinal, trouble } from "./freshness";
 import { printers as service } from "./transport";
 
 /** How soon a printer list that failed is asked again. */
@@ -60,7 +60,7 @@ export class LivePrinters {
     const told = new Map(this.told.map((printer) => [printer.id, printer]));
     for (const [id, printer] of this.#coming) told.set(id, printer);
     this.#coming.clear();
-    this.told = keep(this.told, inOrder([...told.values()]));
+    this.told = keep(this.told, [...told.values()]);
   }
 
   /** Lists every printer again; a failure leaves those shown. */
@@ -81,7 +81,7 @@ export class LivePrinters {
       // What it would have told, as that a printer is gone, nothing else tells, so one must come.
       this.trouble = trouble(error);
       clearTimeout(this.#retry);
-      this.#retry = setTimeout(() => this.refresh(), RETRY_MS);
+      if (!isFinal(error)) this.#retry = setTimeout(() => this.refresh(), RETRY_MS);
     }
   }
 
@@ -101,7 +101,7 @@ export class LivePrinters {
     send: () => Promise<unknown>,
   ): Promise<void> {
     const changed = (printer: Printer) => (printer.id === id ? apply(printer) : printer);
-    await this.#ahead.make((printers) => inOrder(printers.map(changed)), send);
+    await this.#ahead.make((printers) => printers.map(changed), send);
     await this.refresh();
   }
 }

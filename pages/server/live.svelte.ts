@@ -27,8 +27,8 @@ const SILENT_FOR = 50_000;
 const WATCHDOG_MS = 10_000;
 const FIRST_WAIT_MS = 1000;
 const LONGEST_WAIT_MS = 15_000;
-/** With these a person is back, or the network is: nobody should then look at an old picture. */
-const SIGNS = ["focus", "pointerdown", "keydown", "online"] as const;
+/** The window comes to the front, or the network is back: nobody should then look at an old picture. */
+const SIGNS = ["focus", "online"] as const;
 /** `heardAt` moves in steps, so that what shows its age is not redrawn at every event. */
 const HEARD_STEP_MS = 5000;
 
@@ -80,8 +80,6 @@ export class Live {
   readonly bedTicks = new Ticks();
 
   readonly #reads: (() => unknown)[] = [];
-  /** Told once, at the next connection. */
-  #waiting: (() => void)[] = [];
 
   #started = false;
   #stream: AbortController | undefined;
@@ -157,7 +155,7 @@ export class Live {
     }, WATCHDOG_MS);
     const sooner = () => this.#sooner();
     onAnswer(sooner);
-    for (const sign of SIGNS) addEventListener(sign, sooner, { capture: true, passive: true });
+    for (const sign of SIGNS) addEventListener(sign, sooner);
     void this.#follow();
   }
 
@@ -252,7 +250,6 @@ export class Live {
       if (counter !== "storage") this[counter]++;
     }
     for (const read of this.#reads) read();
-    for (const go of this.#waiting.splice(0)) go();
     // Whoever follows one of these reads it in this moment anyway.
     setTimeout(readAllOwed);
   }
@@ -261,11 +258,6 @@ export class Live {
   onConnected(read: () => unknown): void {
     this.#reads.push(read);
     if (this.connected) read();
-  }
-
-  /** Settles when the server is heard the next time. */
-  nextConnection(): Promise<void> {
-    return new Promise((go) => this.#waiting.push(go));
   }
 
   readonly #queueSoon = soon(() => this.refreshQueue());

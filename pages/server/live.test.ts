@@ -146,7 +146,7 @@ test("a stream's printers are the whole list once the first change has come", as
   expect([names(), live.printersKnown]).toEqual([["a", "b", "c"], true]);
   await server.say(printer("b", { online: true }), printer("0"));
   await pass(16);
-  expect(names()).toEqual(["0", "a", "b", "c"]);
+  expect(names()).toEqual(["a", "b", "c", "0"]);
   expect(live.printer("b")?.online).toBe(true);
   await server.hangUp();
   await pass(1000);
@@ -178,9 +178,9 @@ test("a sign that the server may be back cuts the wait short", async () => {
   server.refuses = true;
   live.start();
   await pass(15_200);
-  // However often a key is pressed, there is a second between two tries.
+  // However often one comes, there is a second between two tries.
   for (let i = 0; i < 28; i++) {
-    dispatchEvent(new Event("keydown"));
+    dispatchEvent(new Event("online"));
     await pass(100);
   }
   await pass(7000);
@@ -346,10 +346,14 @@ test("a printer's change outlasts lists that were asked for before it was taken"
   expect([plateClear(), names()]).toEqual([false, ["b", "renamed"]]);
 });
 
-test("printers stand by their names, also when one is renamed elsewhere", async () => {
+test("printers stand by their names, and one that reports another keeps its place until they are listed", async () => {
   await start(printer("a"), printer("P1S 10"), printer("P1S 2"));
   await server.say(printer("a", { name: "P1S 3" }));
   await pass(20);
+  expect(names()).toEqual(["P1S 3", "P1S 2", "P1S 10"]);
+  server.printers = ["P1S 10", "P1S 3", "P1S 2"].map((name) => ({ id: name, name }));
+  await server.say(change(Topic.PRINTERS));
+  await pass(200);
   expect(names()).toEqual(["P1S 2", "P1S 3", "P1S 10"]);
 });
 
@@ -446,7 +450,7 @@ test("the next try comes no later because the clock was set back", async () => {
   await pass(8000);
   const { length } = server.opened;
   vi.setSystemTime(0);
-  dispatchEvent(new Event("keydown"));
+  dispatchEvent(new Event("online"));
   await pass(1000);
   expect(server.opened).toHaveLength(length + 1);
 });

@@ -22,6 +22,8 @@ export interface ReadOptions {
   keep?: () => string;
   /** It is read again whenever this changes. */
   follows?: () => unknown;
+  /** Somebody counts these reads, as Onshape does: one that failed is not repeated by itself. */
+  counted?: boolean;
   /** It is read again this often, in milliseconds. */
   every?: number;
 }
@@ -46,7 +48,7 @@ export interface Reader<T> {
  */
 export function read<T>(
   source: () => Source<T> | undefined,
-  { streamed = true, keep, follows, every }: ReadOptions = {},
+  { streamed = true, keep, follows, counted = false, every }: ReadOptions = {},
 ): Reader<T> {
   const current = $derived(source());
   const key = $derived(current?.key);
@@ -70,7 +72,9 @@ export function read<T>(
   const kept = $derived(data !== undefined && slot?.data === undefined);
 
   const refresh = async () => {
-    if (slot && current) await slot.request(current.load);
+    if (!slot || !current) return;
+    slot.isCounted = counted;
+    await slot.request(current.load);
   };
 
   $effect(() => {

@@ -3,7 +3,7 @@ import { untrack } from "svelte";
 import { ChangesAhead } from "./changes-ahead.svelte";
 import { keep } from "./compare";
 import { firstDrawing } from "./first-drawing";
-import { trouble } from "./freshness";
+import { isFinal, trouble } from "./freshness";
 import { type Copy, copyFor, restore, saveSoon } from "./offline-copies";
 
 /** How many slots are kept when nobody uses them. */
@@ -37,6 +37,8 @@ export class Slot<T> {
   /** How many follow it now: whoever made it, or the readers of one that is shared. */
   users = 1;
   load: Load<T> | undefined;
+  /** Somebody counts its reads: one that failed is only repeated when a person asks for that. */
+  isCounted = false;
   /** A read is out. */
   reading = false;
 
@@ -131,8 +133,7 @@ export class Slot<T> {
     this.problem = problem;
     this.detail = detail;
     this.missing = error instanceof ConnectError && error.code === Code.NotFound;
-    // That there is none is an answer too.
-    if (!this.missing) this.#owe();
+    if (!this.isCounted && !isFinal(error)) this.#owe();
   }
 
   #owe(): void {

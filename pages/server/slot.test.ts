@@ -104,6 +104,19 @@ test("a failed read keeps what is shown and says what went wrong", async () => {
   expect(slot).toMatchObject({ data: "b", at: 5000, problem: "", detail: "" });
 });
 
+test.each([
+  ["is tried again", Code.Internal, false, 2],
+  ["that would be refused again is not", Code.PermissionDenied, false, 1],
+  ["that somebody counts is not", Code.Internal, true, 1],
+])("a failed read %s", async (_, code, isCounted, times) => {
+  const slot = new Slot<string>();
+  slot.isCounted = isCounted;
+  const load = vi.fn(async () => "a").mockRejectedValueOnce(new ConnectError("no", code));
+  await slot.request(load);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(load).toHaveBeenCalledTimes(times);
+});
+
 test("a copy shows until an answer comes, and never in its place", async () => {
   const slot = new Slot<string>();
   const read = vi.fn(async () => "copy");

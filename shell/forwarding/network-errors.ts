@@ -1,3 +1,4 @@
+import { BEYOND_REACH } from "../../bridge/beyond-reach";
 import { config, isHost } from "../config";
 import { discard } from "../discard";
 import { fileTrouble } from "../file-trouble";
@@ -92,7 +93,7 @@ function reason(failure: unknown): Reason {
 function beyondReach(failure: unknown): string {
   const own = isHost(config()) && troubleOf(failure) === "refused" ? hostTrouble() : "";
   if (own) return `does not run on this computer. ${own}`;
-  return `cannot be reached from this computer (${reason(failure).why})`;
+  return `${BEYOND_REACH} (${reason(failure).why})`;
 }
 
 /** The same failure with a message that can be shown; any but a network failure has one already. */

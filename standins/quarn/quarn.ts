@@ -97,7 +97,8 @@ export class Quarn {
     });
     this.printers = records.table("printers", messages(PrinterSchema), (now, was) => {
       if (now) changes.gather(printerEvent(now));
-      if (!now || !was) changes.tell(Topic.PRINTERS);
+      // One that is new, gone, or stands elsewhere in the list.
+      if (now?.name !== was?.name) changes.tell(Topic.PRINTERS);
     });
     this.buildPlates = records.table(
       "build plates",

@@ -41,7 +41,7 @@ export class OnshapeBrowser {
       const load = async () => (await onshape.listDocuments({ query })).documents;
       return { key: `onshape/documents/${query}`, load };
     },
-    { streamed: false, keep: () => "documents", every: LOOK_AGAIN_MS },
+    { streamed: false, counted: true, keep: () => "documents", every: LOOK_AGAIN_MS },
   );
 
   readonly folder = read(
@@ -50,7 +50,7 @@ export class OnshapeBrowser {
       const folderId = this.#place.folder;
       return { key: `onshape/folder/${folderId}`, load: () => onshape.listFolder({ folderId }) };
     },
-    { streamed: false, every: LOOK_AGAIN_MS },
+    { streamed: false, counted: true, every: LOOK_AGAIN_MS },
   );
 
   readonly document = read(
@@ -59,7 +59,7 @@ export class OnshapeBrowser {
       const document = linkOf(this.#place);
       return { key: `onshape/document/${document}`, load: () => onshape.getDocument({ document }) };
     },
-    { streamed: false, keep: () => this.#place.doc?.id ?? "" },
+    { streamed: false, counted: true, keep: () => this.#place.doc?.id ?? "" },
   );
 
   readonly branch = $derived.by(() => {
@@ -88,7 +88,7 @@ export class OnshapeBrowser {
       const load = async () => (await onshape.listElements({ documentId, branch })).elements;
       return { key: `onshape/elements/${documentId}/${branch.id}`, load };
     },
-    { streamed: false },
+    { streamed: false, counted: true },
   );
   /** The part studios and assemblies of the document. */
   readonly elements = $derived(

@@ -39,7 +39,7 @@ export class ElementParts {
       if (!request) return undefined;
       return { key: `onshape/parts/${key}`, load: () => onshape.listParts(request) };
     },
-    { streamed: false },
+    { streamed: false, counted: true },
   );
   /** The parts of a studio once more, each copy with what it copies: that takes Onshape longer. */
   readonly #copies = read(
@@ -49,7 +49,7 @@ export class ElementParts {
       const load = async () => (await onshape.listParts({ ...request, copies: true })).parts;
       return { key: `onshape/copies/${key}`, load };
     },
-    { streamed: false },
+    { streamed: false, counted: true },
   );
 
   readonly #filters = $derived(this.list.data?.filters ?? []);
