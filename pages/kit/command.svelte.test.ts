@@ -3,6 +3,7 @@ import { flushSync, tick } from "svelte";
 import { expect, test } from "vitest";
 import { Command } from "./command.svelte";
 import { dismiss, shownRefusal } from "./floating/shown-refusal.svelte";
+import { knowShop, shop } from "./shop";
 
 test("a refusal that nobody shows is said where the person is, and no other", async () => {
   const marking = new Command("The plate could not be marked");
@@ -30,4 +31,25 @@ test("a refusal that nobody shows is said where the person is, and no other", as
   expect(marking.refusal).toBe("It is away");
   const stopped = Object.assign(new Error("Stopped"), { name: "Cancelled" });
   expect(await refused(stopped)).toBeUndefined();
+});
+
+test("that quarn cannot be reached is said until it is heard again, another reason stays", async () => {
+  let heardAt = $state(0);
+  knowShop({
+    ...shop(),
+    get heardAt() {
+      return heardAt;
+    },
+  });
+  const away = "The quarn server cannot be reached from this computer (timed out)";
+  const marking = [away, "It prints"].map((why) => {
+    const command = new Command("The plate could not be marked");
+    void command.run(() => Promise.reject(new Error(why)));
+    return command;
+  });
+  const said = () => marking.map(({ refusal }) => refusal);
+  await tick();
+  expect(said()).toEqual([away, "It prints"]);
+  heardAt = Date.now() + 6000;
+  expect(said()).toEqual(["", "It prints"]);
 });

@@ -2,6 +2,7 @@ import { tick } from "svelte";
 import { createSubscriber } from "svelte/reactivity";
 import { message } from "../data/formats";
 import { refusedHere } from "./floating/refused-here";
+import { isOutdated } from "./outdated";
 import { pageShown } from "./told-elsewhere";
 
 /**
@@ -11,6 +12,7 @@ import { pageShown } from "./told-elsewhere";
 export class Command {
   busy = $state(false);
   #refusal = $state("");
+  #refusedAt = 0;
   #isShown = false;
   readonly #show = createSubscriber(() => {
     this.#isShown = true;
@@ -25,7 +27,7 @@ export class Command {
   /** Why the last one was refused; empty when it was taken. */
   get refusal(): string {
     this.#show();
-    return this.#refusal;
+    return isOutdated(this.#refusal, this.#refusedAt) ? "" : this.#refusal;
   }
 
   /** Tells whether it was taken. A failure without words of its own is told in those of `otherwise`. */
@@ -37,6 +39,7 @@ export class Command {
       await send();
       return true;
     } catch (failure) {
+      this.#refusedAt = Date.now();
       this.#refusal = message(failure) || otherwise;
       void this.#tellElsewhere(failure, page);
       return false;

@@ -5,6 +5,8 @@ import type { Tint } from "../data/tags";
 export interface Shop {
   /** quarn is there to be asked. */
   readonly connected: boolean;
+  /** When it was last heard, in steps of some seconds. */
+  readonly heardAt: number;
   readonly printers: Printer[];
   /** The catalogue's filament colours. */
   readonly colors: CatalogColor[] | undefined;
@@ -12,7 +14,13 @@ export interface Shop {
   tintOf: (printerId: string) => Tint;
 }
 
-let known: Shop = { connected: false, printers: [], colors: undefined, tintOf: () => "chart-1" };
+let known: Shop = {
+  connected: false,
+  heardAt: 0,
+  printers: [],
+  colors: undefined,
+  tintOf: () => "chart-1",
+};
 
 export function shop(): Shop {
   return known;

@@ -16,6 +16,7 @@ const printers = [
 
 knowShop({
   connected: true,
+  heardAt: 0,
   printers,
   colors: undefined,
   tintOf: (id) => TINTS[Number(id) - 1] ?? "chart-1",
