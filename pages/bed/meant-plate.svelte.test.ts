@@ -47,7 +47,7 @@ async function open() {
   const server = new FakeBeds(
     ...plates(`${first}:a0 ${second}:b0`, { groupId: set, settings: create(SliceSettingsSchema) }),
   );
-  const told = { queued: [] as string[], partsFail: false };
+  const told = { queued: [] as string[] };
   serve((router) => {
     server.routes(router);
     router.service(QueueService, {
@@ -60,7 +60,6 @@ async function open() {
     router.service(LibraryService, {
       bringParts: async () => {
         await late();
-        if (told.partsFail) throw new Error("It has no faces");
         return { parts: [{ entry: newPart[0], revision: { id: "r" } }] };
       },
     });
@@ -113,19 +112,6 @@ function queueing({ editor, page }: Opened, problems = new Map()) {
 const ACTS: Record<string, [act: (opened: Opened) => unknown, comes: string]> = {
   "a part of the library": [
     ({ editor, second }) => editor.incoming.onto(second).addEntries(newPart),
-    "new",
-  ],
-  "a part that had failed": [
-    async ({ editor, second, told }) => {
-      told.partsFail = true;
-      await editor.incoming
-        .onto(second)
-        .addEntries(newPart)
-        .catch(() => {});
-      told.partsFail = false;
-      const [left] = editor.incoming.leftOut;
-      return left && editor.incoming.tryAgain(left);
-    },
     "new",
   ],
   "a part from the clipboard": [

@@ -1,14 +1,8 @@
 import type { Bed, BedItem } from "../../protocol";
-import { message, plural } from "../data/formats";
+import { plural } from "../data/formats";
 import { typing } from "../data/undo";
 import { eachFile, entryParts, filePart, onshapeParts } from "../incoming/asked-parts";
-import {
-  type AskedPart,
-  Bringing,
-  type Lot,
-  lotName,
-  SomeFailed,
-} from "../incoming/bringing.svelte";
+import { type AskedPart, Bringing, type Lot, lotName } from "../incoming/bringing.svelte";
 import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-target";
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
@@ -38,19 +32,9 @@ interface Meant {
   choose: (parts: readonly string[]) => void;
 }
 
-/** A part that could not be brought in, to be tried again. */
-export interface LeftOut {
-  name: string;
-  /** The plate that it is for. */
-  plate: string;
-  why: string;
-  ask: Ask;
-}
-
 /** New parts on their way to plates, each to the one that it was meant for, where there is room. */
 export class Incoming {
   coming = $state.raw<Bringing[]>([]);
-  leftOut = $state.raw<LeftOut[]>([]);
   readonly #document: BedDocument;
   readonly #selection: Selection;
   readonly #layouts: Layouts;
@@ -84,23 +68,9 @@ export class Incoming {
       if (parts.length > 0) await this.#putBrought(to, parts, batch);
       const failure = batch.failure("on the plate");
       if (failure) throw failure;
-    } catch (failure) {
-      this.leftOut = [...this.leftOut, ...leftOutOf(to.plate, batch, ask, failure)];
-      if (batch.stopped || batch.parts.length > 0) throw failure;
-      const all = Array.isArray(ask) ? [...ask.keys()] : [0];
-      throw new SomeFailed(message(failure), all);
     } finally {
       this.coming = this.coming.filter((other) => other !== batch);
     }
-  }
-
-  tryAgain(part: LeftOut): Promise<void> {
-    this.forget(part);
-    return this.bring(this.meantFor(part.plate), part.ask, part.name);
-  }
-
-  forget(part: LeftOut): void {
-    this.leftOut = this.leftOut.filter((other) => other !== part);
   }
 
   async #putBrought(to: Meant, parts: BedItem[], batch: Bringing): Promise<void> {
@@ -180,7 +150,6 @@ class OntoPlate implements PartsTarget {
   readonly into = "the bed";
   readonly added = "On the bed";
   readonly counts = true;
-  readonly offersAgain = true;
   readonly #incoming: Incoming;
   readonly #plate: string;
 
@@ -212,21 +181,6 @@ class OntoPlate implements PartsTarget {
   addEntries(entries: EntryAsked[], copies = 1): Promise<void> {
     return this.add(entryParts(entries, copies), lotName(entries));
   }
-}
-
-function leftOutOf(
-  plate: string,
-  { name, parts, stopped }: Bringing,
-  ask: Ask,
-  failure: unknown,
-): LeftOut[] {
-  if (stopped) return [];
-  // It had to be read or sent first, and that failed.
-  if (parts.length === 0) return [{ name, plate, why: message(failure), ask }];
-  return parts.flatMap(({ name, stage, why }, i) => {
-    const asked = Array.isArray(ask) ? ask.slice(i, i + 1) : ask;
-    return stage === "failed" ? { name, plate, why, ask: asked } : [];
-  });
 }
 
 const atOptions = () => document.querySelector("[data-options]:hover") !== null;

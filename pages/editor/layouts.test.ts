@@ -11,10 +11,6 @@ import {
   SliceSettingsSchema,
 } from "../../protocol";
 import { entryParts } from "../incoming/asked-parts";
-import { bringTo } from "../incoming/bring-to";
-import type { PartsTarget } from "../incoming/parts-target";
-import { shownRefusal } from "../kit/floating/shown-refusal.svelte";
-import { Shelf } from "../library/shelf.svelte";
 import { Editor } from "./editor";
 import { pace } from "./engine-calls/fake-layouts";
 import * as engine from "./engine-calls/layouts";
@@ -195,13 +191,12 @@ test("a part that comes is chosen unless the person has chosen or changed someth
 });
 
 test("parts are brought in, and put on also when others fail or the engine does", async () => {
-  let bad = "bad";
   const { server, document, editor } = await open(plates("A:a5"), {
     more: (router) =>
       router.service(LibraryService, {
         bringParts({ parts: [part] }) {
           const id = part?.source.case === "entryId" ? part.source.value : "";
-          if (id === bad) throw new Error("It has no faces");
+          if (id === "bad") throw new Error("It has no faces");
           return { parts: [{ entry: { id, name: id }, revision: { id: "r" } }] };
         },
       }),
@@ -239,28 +234,6 @@ test("parts are brought in, and put on also when others fail or the engine does"
   editor.incoming.coming[0]?.cancel();
   await stopped;
   expect([editor.incoming.coming, names(document.plates)[0]?.length]).toEqual([[], 4]);
-
-  // What failed can be tried again by itself, what was stopped was not wanted.
-  const [left, ...others] = editor.incoming.leftOut;
-  expect([left?.name, others]).toEqual(["bad", []]);
-  bad = "";
-  if (left) await editor.incoming.tryAgain(left);
-  expect([editor.incoming.leftOut, names(document.plates)[0]?.at(-1)]).toEqual([[], "bad"]);
-});
-
-test("a part that failed is told once: where it can be tried again, else where the person is", async () => {
-  const { editor } = await open(plates("A:a5"));
-  const sendPart = () => Promise.reject(new Error("It is gone"));
-  vi.stubGlobal("quarn", { ...window.quarn, sendPart, unsaved: () => {} });
-  const told = async (to: PartsTarget) => {
-    expect(await bringTo(to, () => to.addFiles(["/a.stl"]))).toBe(false);
-    return shownRefusal.current?.text;
-  };
-  expect([await told(editor.incoming.onto("A")), editor.incoming.leftOut[0]?.why]).toEqual([
-    undefined,
-    "It is gone",
-  ]);
-  expect(await told(new Shelf())).toBe("a.stl: It is gone");
 });
 
 test("an edit that the engine fails at changes nothing and stops no other", async () => {

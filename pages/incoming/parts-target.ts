@@ -23,8 +23,6 @@ export interface PartsTarget {
   readonly added: string;
   /** The person chooses how many of each. */
   readonly counts: boolean;
-  /** Parts that could not be brought in are offered for another try there. */
-  readonly offersAgain?: boolean;
   /** The batches on their way. */
   readonly coming: Bringing[];
   addFiles(paths: string[], copies?: number): Promise<void>;

@@ -24,7 +24,6 @@ let status = { connected: true, signedIn: true };
 let copies = Promise.resolve();
 /** Takes what is added, or refuses it. */
 let take = async (_: ChosenPart[]) => {};
-let offersAgain = false;
 
 const onshape: Partial<ServiceImpl<typeof OnshapeService>> = {
   onshapeStatus: () => {
@@ -76,7 +75,6 @@ let leave = () => {};
 const target = (counts: boolean) =>
   ({
     counts,
-    offersAgain,
     addOnshape: (refs) => take(refs),
   }) as Partial<PartsTarget> as PartsTarget;
 
@@ -268,9 +266,6 @@ test("only what was added is no longer ticked", async () => {
   expect(await addWith(fails(new Cancelled()))).toEqual([["Fin", "Nose"], "", 7]);
   expect(await addWith(fails(new Error("No room")))).toEqual([["Fin", "Nose"], "No room", 7]);
   expect(await addWith(fails(new SomeFailed("Nose: no", [1])))).toEqual([["Nose"], "Nose: no", 7]);
-  offersAgain = true;
-  expect(await addWith(fails(new SomeFailed("Nose: no", [1])))).toEqual([[], "", 7]);
-  offersAgain = false;
   expect(await addWith(() => parts.picks.tick([bolt], true))).toEqual([["Bolt"], "", 1]);
 
   // What was ticked in another element meanwhile has nothing to do with it.

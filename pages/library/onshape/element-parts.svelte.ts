@@ -1,12 +1,9 @@
 import { untrack } from "svelte";
 import { SvelteSet } from "svelte/reactivity";
 import { ElementType } from "../../../protocol";
-import { showsFailed } from "../../incoming/bring-to";
 import { Cancelled, SomeFailed } from "../../incoming/bringing.svelte";
 import type { PartsTarget } from "../../incoming/parts-target";
 import { Command } from "../../kit/command.svelte";
-import { refusedHere } from "../../kit/floating/refused-here";
-import { pageShown } from "../../kit/told-elsewhere";
 import { read } from "../../server/read.svelte";
 import { onshape } from "../../server/transport";
 import type { OnshapeBrowser } from "./browser.svelte";
@@ -107,7 +104,6 @@ export class ElementParts {
       for (const [i, { card, way }] of chosen.entries())
         if (!failed.includes(i)) picks.added(card, way);
     };
-    const from = pageShown();
     await this.adding.run(async () => {
       try {
         await to.addOnshape(parts);
@@ -115,14 +111,7 @@ export class ElementParts {
       } catch (failure) {
         if (failure instanceof Cancelled) return;
         if (failure instanceof SomeFailed) added(failure.failed);
-        if (!showsFailed(to, failure)) throw failure;
-        if (pageShown() !== from) refusedHere(failure);
-        // Ticked here as well, they could be added twice.
-        const failed = chosen.filter((_, i) => failure.failed.includes(i));
-        picks.tick(
-          failed.map(({ card }) => card),
-          false,
-        );
+        throw failure;
       }
     });
   }
