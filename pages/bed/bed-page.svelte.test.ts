@@ -134,21 +134,7 @@ test("each arrival makes a bed, and leads to it only who still waits", async () 
   await pass();
   expect(router.path).toBe("/queue");
 
-  // The one that nobody saw serves the next who asks, also several times.
-  for (const link of ["a", "b"]) {
-    router.go(`/bed/new?onshape=${link}`);
-    await go("new");
-    expect([router.path, made.length]).toEqual(["/bed/new in ", 0]);
-  }
-  // One that carries a tag is somebody's already.
-  server.beds = server.beds.map((bed) => ({ ...bed, tags: ["gift"] }));
-  router.go("/bed/new");
-  await go("new");
-  expect(made).toHaveLength(1);
-  made.pop()?.();
-  await pass();
-  // Somebody else has deleted it, of which nobody tells who has another bed open.
-  server.beds = [];
+  // Also where nobody has touched the last one.
   router.go("/bed/new");
   await go("new");
   expect(made).toHaveLength(1);

@@ -1,13 +1,9 @@
-import { create } from "@bufbuild/protobuf";
-import { type Bed, BedSchema } from "../../protocol";
-import { isEmpty } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
 import { showOnshape } from "../data/onshape-links";
 import { router } from "../data/router.svelte";
-import { editorFor, ontoBed } from "../editor/editors";
+import { ontoBed } from "../editor/editors";
 import { Command } from "../kit/command.svelte";
 import { refusedHere } from "../kit/floating/refused-here";
-import { same } from "../server/compare";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
 
@@ -18,8 +14,6 @@ export class NewBed {
   readonly making = new Command("The bed could not be made");
   /** The one made last. */
   made = "";
-  /** The same as the server made it: while nobody has done anything on it, it serves the next as well. */
-  #fresh: Bed | undefined;
 
   /** Called at every arrival; one that comes while a bed is being made gets that one. */
   async make(): Promise<void> {
@@ -39,7 +33,9 @@ export class NewBed {
   async #madeFor(query: URLSearchParams): Promise<string> {
     const link = query.get("onshape");
     if (link !== null) showOnshape(link);
-    const { id } = await this.#emptyIn(standing(query.get("folder")));
+    const { bed } = await beds.createBed({ folderId: standing(query.get("folder")) });
+    const { id = "" } = bed ?? {};
+    track("bed_made");
     const entry = query.get("entry");
     if (entry)
       ontoBed(id)
@@ -47,32 +43,10 @@ export class NewBed {
         .catch(refusedHere);
     return id;
   }
-
-  async #emptyIn(folderId: string): Promise<Bed> {
-    if (this.#fresh?.folderId === folderId && (await isUntouched(this.#fresh))) return this.#fresh;
-    const { bed = create(BedSchema) } = await beds.createBed({ folderId });
-    track("bed_made");
-    this.#fresh = bed;
-    return bed;
-  }
 }
 
 /** A folder that is there; the top in the place of one that was deleted meanwhile. */
 function standing(folder: string | null): string {
   const isGone = live.foldersKnown && !live.folders.some(({ id }) => id === folder);
   return isGone ? "" : (folder ?? "");
-}
-
-async function isUntouched({ id, folderId, version, tags }: Bed): Promise<boolean> {
-  const editor = editorFor(id);
-  const { document } = editor;
-  // It may have been moved or deleted since, which is told only of the bed on show.
-  await document.load();
-  // A tag makes no new version.
-  const isAsMade = (plate: Bed) =>
-    plate.folderId === folderId &&
-    plate.version === version &&
-    same(plate.tags, tags) &&
-    isEmpty(plate);
-  return !document.gone && !editor.unsaved && document.plates.every(isAsMade);
 }

@@ -6,7 +6,7 @@ import type { EntryAsked } from "../incoming/parts-target";
 import { leadOn } from "../kit/lead-on";
 import { live } from "../server/live.svelte";
 import { beds } from "../server/transport";
-import { editorFor, ontoBed } from "./editors";
+import { ontoBed } from "./editors";
 
 /** The parts on their way onto a new bed, by their ids. */
 export const ontoNewBed = new UnderWay();
@@ -23,20 +23,12 @@ export async function newBedOfParts(parts: EntryAsked[]): Promise<void> {
   leadOn(router.path === path, words, () => router.go(route));
 }
 
-/** Makes a bed, has `fill` put something on it, and gives its route. It goes again if nothing came. */
+/** Makes a bed, has `fill` put something on it, and gives its route. It stays also if nothing came. */
 export async function newBedWith(fill: (bedId: string) => Promise<void>): Promise<string> {
   const { bed } = await beds.createBed({});
   track("bed_made");
-  const { id = "", groupId = "", version = 0 } = bed ?? {};
-  try {
-    await fill(id);
-  } catch (failure) {
-    const isEmpty = editorFor(id).document.plates.every(({ items }) => items.length === 0);
-    // Nobody waits for it: it is sent until a server that is away is back.
-    if (isEmpty)
-      beds.saveSets({ what: "deleted the bed", sets: [{ groupId, version }] }).catch(() => {});
-    throw failure;
-  }
+  const { id = "" } = bed ?? {};
+  await fill(id);
   await live.refreshBeds([id]);
   return `/bed/${id}`;
 }

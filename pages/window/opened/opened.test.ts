@@ -160,13 +160,12 @@ test("an OpenSCAD source becomes a mesh first", async () => {
   ]);
 });
 
-test("files go on a new bed beside what its set holds, or leave none; a project becomes beds", async () => {
+test("files go on a new bed beside what its set holds, and a project becomes beds", async () => {
   const saved = vi.fn();
-  let made = "new";
   const bed = (id: string) => create(BedSchema, { id, groupId: "g", version: 3 });
   serve((router) => {
-    router.rpc(BedService.method.createBed, () => ({ bed: bed(made) }));
-    router.rpc(BedService.method.getBed, () => ({ bed: bed(made) }));
+    router.rpc(BedService.method.createBed, () => ({ bed: bed("new") }));
+    router.rpc(BedService.method.getBed, () => ({ bed: bed("new") }));
     router.rpc(BedService.method.listBeds, () => ({ beds: [bed("other"), bed("new")] }));
     router.rpc(BedService.method.importProject, () => ({ beds: [] }));
     router.rpc(LibraryService.method.bringParts, ({ parts }) => {
@@ -186,9 +185,6 @@ test("files go on a new bed beside what its set holds, or leave none; a project 
     "1 part of 3 could not be brought in, the rest are on the plate. bad.stl: too large",
   );
   expect(saved).toHaveBeenCalledTimes(2);
-  made = "empty";
-  await expect(newBed([new Look(file("bad.stl"))])).rejects.toThrow("too large");
-  await vi.waitFor(() => expect(saved).toHaveBeenLastCalledWith([[3, []]]));
 
   const project = new Look(file("p.3mf", { kind: FileKind.PROJECT, plates: 4 }));
   expect([kindOf(project), await importAsBeds(project)]).toEqual([
