@@ -12,12 +12,14 @@ export async function eachFile(
 ): Promise<void> {
   const failures: string[] = [];
   const partless: number[] = [];
+  let done = 0;
   let where = "";
   let stopped: Cancelled | undefined;
   for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
     try {
-      await bring(path, name, { place: before + 1, of: paths.length });
+      await bring(path, name, { done, failed: failures.length, of: paths.length });
+      done++;
     } catch (error) {
       if (error instanceof Cancelled) {
         stopped = error;

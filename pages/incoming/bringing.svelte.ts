@@ -50,9 +50,10 @@ export class SomeFailed extends Error {
   }
 }
 
-/** Which of several files, each a batch of its own, a batch is for. */
+/** The files that a batch is one of, each a batch of its own, and what has come of those before it. */
 export interface Lot {
-  place: number;
+  done: number;
+  failed: number;
   of: number;
 }
 
@@ -72,7 +73,7 @@ export class Bringing {
   readonly #stopping = new AbortController();
   readonly stop = this.#stopping.signal;
 
-  constructor(name: string, lot: Lot = { place: 1, of: 1 }) {
+  constructor(name: string, lot: Lot = { done: 0, failed: 0, of: 1 }) {
     this.name = name;
     this.lot = lot;
   }

@@ -13,9 +13,13 @@ test("how far a batch of parts is", () => {
   expect(said()).toEqual(["2 of 5 brought in, 1 failed", 60]);
   batch.cancel();
   expect(said()).toEqual(["Stopping…", undefined]);
-  const file = new Bringing("a.stl", { place: 10, of: 37 });
-  expect([comingWords(file, "the plate"), comingShare(file)?.toFixed()]).toEqual([
-    "File 10 of 37",
-    "24",
-  ]);
+  const file = new Bringing("a.stl", { done: 2, failed: 1, of: 5 });
+  file.parts = [{ name: "a.stl", copies: 1, stage: "bringing", why: "" }];
+  for (const [doing, words] of [
+    ["bringing", "2 of 5 brought in, 1 failed"],
+    ["laying", "Laying them on their best faces"],
+  ] as const) {
+    file.doing = doing;
+    expect([comingWords(file, "the plate"), comingShare(file)]).toEqual([words, 60]);
+  }
 });
