@@ -43,19 +43,19 @@ test("a part without a place is in doubt, whatever the check says", () => {
   ]);
 });
 
-test("what is wrong with several chosen parts is said once", () => {
+test("each chosen part says what is wrong with it and what helps", () => {
   const said = troubles(
     items,
     new Map([
       ["1", off],
       ["2", off],
-      ["3", off],
       ["4", open],
-      ["5", open],
     ]),
   );
-  expect(said.map(({ title, details }) => [title, ...details.slice(0, -1)])).toEqual([
-    ["3 parts cannot print where they are", "Lid is off the plate × 2", "Jack is off the plate"],
-    ["Bunny is open × 2"],
+  const move = "Move it, or arrange the bed: quarn finds each part a place.";
+  expect(said).toEqual([
+    { title: "Lid is off the plate", details: [move] },
+    { title: "Lid is off the plate", details: [move] },
+    { title: "Bunny is open", details: ["No other place helps: it needs another file."] },
   ]);
 });

@@ -62,11 +62,11 @@ interface Words {
   details: string[];
 }
 
-/** Why the chosen parts cannot print as they lie, said once for all that need the same. */
+/** Why each of the chosen parts that cannot print as it lies does not. */
 export function troubles(items: readonly BedItem[], problems: Problems): Words[] {
-  return NEEDS.flatMap((needs) => {
-    const those = items.filter((item) => problemOf(item, problems)?.needs === needs);
-    return those.length > 0 ? needWords(those, needs, problems) : [];
+  return items.flatMap((item) => {
+    const problem = problemOf(item, problems);
+    return problem ? { title: lineOf(item, problem), details: [HELP[problem.needs][0]] } : [];
   });
 }
 
