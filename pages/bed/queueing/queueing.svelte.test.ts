@@ -80,11 +80,20 @@ test("a plate that is not drawn is asked about where it would be queued too", as
   await way.press(false, false);
   const asks = () => [
     way.asking?.plates.map(({ id }) => id).join(),
-    ...way.doubts(way.asking?.plates ?? []),
+    ...way.doubts(way.asking?.plates ?? [], way.asking?.found),
   ];
-  expect(asks()).toEqual(["a,b", { line: "x is too tall", parts: 1 }]);
-  await way.press(true, false);
-  expect([queued.length, asks()[0]]).toEqual([2, "a,b,c"]);
+  const question = ["a,b", { line: "x is too tall", parts: 1 }];
+  expect(asks()).toEqual(question);
+  // The next question waits for the answer to this one, whatever it finds.
+  asked.oncheck = async () => found({ y: "hangs over" });
+  await way.press(true, true);
+  expect([queued.length, asks()]).toEqual([2, question]);
+  await way.anyway();
+  expect([queued.at(-1), asks()]).toEqual([
+    "a,b later",
+    ["a,b,c", { line: "y hangs over", parts: 1 }],
+  ]);
+  way.drop();
 
   asked.oncheck = () => Promise.reject(new Error("The layout engine did not start"));
   await way.press(true, false);

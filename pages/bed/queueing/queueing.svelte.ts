@@ -30,15 +30,16 @@ export interface QueueRequest {
 /** Plates that are to be queued although parts on them cannot print as they lie. */
 interface Doubtful {
   plates: readonly Bed[];
+  /** Of those plates that were not drawn. */
+  found: Problems;
   queue: () => Promise<void>;
 }
 
 /** The way from a plate into the queue. It asks first where parts cannot print as they lie. */
 export class Queueing {
-  /** Waits until the person says that it is meant. */
-  asking = $state.raw<Doubtful>();
-  /** Of the plates that are not drawn, as they were when they were last to be queued. */
-  #found = $state.raw<Problems>(new Map());
+  #questions = $state.raw<readonly Doubtful[]>([]);
+  /** Waits until the person says that it is meant; then the next one does. */
+  readonly asking = $derived(this.#questions[0]);
   readonly #plates: PlatesToQueue;
   readonly #isSeen: () => boolean;
 
@@ -73,11 +74,11 @@ export class Queueing {
     return picked.length > 0 ? group.filter(({ id }) => picked.includes(id)) : bed ? [bed] : [];
   }
 
-  /** Why parts of these plates cannot print as they lie now. */
-  doubts(plates: readonly Bed[]): Doubt[] {
+  /** Why parts of these plates cannot print as they lie now, as far as they are drawn or `found` tells. */
+  doubts(plates: readonly Bed[], found: Problems = new Map()): Doubt[] {
     const now = new Map(this.#plates.group.map((plate) => [plate.id, plate]));
     const items = plates.flatMap((plate) => (now.get(plate.id) ?? plate).items);
-    return doubtsOf(items, new Map([...this.#found, ...this.#plates.problems]));
+    return doubtsOf(items, new Map([...found, ...this.#plates.problems]));
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
@@ -87,26 +88,31 @@ export class Queueing {
     if (this.isBusy(plates)) return;
     const ids = plates.map(({ id }) => id);
     const queue = () => beingQueued.run(ids, () => onqueue({ plates: ids, ready }));
-    await beingQueued.run(ids, () => this.#check(plates));
-    if (this.doubts(plates).length === 0) return queue();
+    const found = await beingQueued.run(ids, () => this.#check(plates));
+    if (this.doubts(plates, found).length === 0) return queue();
     if (!this.#isSeen())
       throw new Error("Some parts cannot print where they are. Open the bed and queue it again");
-    this.asking = { plates, queue };
+    this.#questions = [...this.#questions, { plates, found, queue }];
   }
 
   /** Queues what it has asked about. */
   async anyway(): Promise<void> {
-    await this.asking?.queue();
-    this.asking = undefined;
+    const { asking } = this;
+    await asking?.queue();
+    this.drop(asking);
   }
 
-  async #check(plates: readonly Bed[]): Promise<void> {
-    this.#found = new Map();
+  drop(question = this.asking): void {
+    this.#questions = this.#questions.filter((other) => other !== question);
+  }
+
+  /** What is found on these plates, but for the one that is drawn. */
+  async #check(plates: readonly Bed[]): Promise<Problems> {
     const { bed } = this.#plates;
-    if (plates.every((plate) => plate === bed)) return;
+    if (plates.every((plate) => plate === bed)) return new Map();
     // Without the layout engine the slicer has the only word.
-    const found = await this.#plates.oncheck().catch(() => this.#found);
+    const found = await this.#plates.oncheck().catch((): Problems => new Map());
     const drawn = new Set(this.#isSeen() ? bed?.items.map(({ id }) => id) : []);
-    this.#found = new Map([...found].filter(([id]) => !drawn.has(id)));
+    return new Map([...found].filter(([id]) => !drawn.has(id)));
   }
 }
