@@ -54,8 +54,8 @@ export function clock(at: number, now: number): string {
 /** Where there is no room for all of it, it breaks between the two times and not within one. */
 export function when({ startsAt, endsAt, byHand }: Timing, now: number): string {
   const isNext = startsAt - now < MINUTE;
-  if (isNext && byHand) return "Once the plate is clear";
-  const start = isNext ? "Now" : clock(startsAt, now);
+  const next = byHand ? "Once the plate is clear," : "Now";
+  const start = isNext ? next : clock(startsAt, now);
   const sameDay = dayWord(endsAt, now) === dayWord(startsAt, now);
   const end = `to ${sameDay ? clockTime(endsAt) : clock(endsAt, now)}`;
   return [start, end].map(unbroken).join(" ");

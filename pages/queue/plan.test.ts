@@ -41,7 +41,7 @@ test("planned times in words", () => {
     "Tomorrow~12:20~am to~2:20~am",
   ]);
   expect([words(0, 2, true), words(1, 2, true)]).toEqual([
-    "Once the plate is clear",
+    "Once~the~plate~is~clear, to~4:20~pm",
     "3:20~pm to~4:20~pm",
   ]);
 
