@@ -155,6 +155,16 @@ test("what a page does not own or know stays, and a second plate at the top make
   expect(left).toEqual([bed.id, plate.id].map((id) => [id, id, ""]));
 });
 
+test("a folder made as parts ran over is called after them, and not after how many one plate holds", async () => {
+  const { client, save, make } = await start();
+  const bed = await make();
+  const hooks = (ids: string) => [...ids].map((id) => item(id, { name: "Hook.stl" }));
+  const plate = create(BedSchema, { id: "aaaaaaaaaaaa", groupId: bed.groupId, items: hooks("cd") });
+  await save("", [bed.groupId, bed.version, [{ ...bed, items: hooks("ab") }, plate]]);
+  const { folders } = await client(FolderService).listFolders({});
+  expect(folders.map(({ name }) => name)).toEqual(["Hook"]);
+});
+
 test("a copy of a bed has room for all that lies on it, also where a smaller printer came since", async () => {
   const { quarn, beds, save, make } = await start();
   const add = (model: string) => {

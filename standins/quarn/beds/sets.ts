@@ -279,7 +279,9 @@ class Sets {
     if (isFolder) return groupId;
     if (sent.length < 2) return "";
     const at = BigInt(clock.now());
-    const name = sent[0]?.name || sent[0]?.title || "New folder";
+    // Each part once: how many there are of it changes with every plate.
+    const parts = new Map(sent.flatMap(({ items }) => items).map((item) => [item.name, item]));
+    const name = sent[0]?.name || titleOf([...parts.values()]);
     const folder = { id: newId(), name, createdAt: at, updatedAt: at };
     unnamedFolders(this.#quarn).put({ id: folder.id });
     return folders.put(create(FolderSchema, folder)).id;
