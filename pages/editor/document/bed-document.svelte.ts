@@ -66,7 +66,7 @@ export class BedDocument {
   constructor(id: string, view: readonly string[], follows: Follows) {
     this.#follows = follows;
     this.#plates = new EditedPlates(id, view, (edit) => follows.changed(edit));
-    this.#saving = new Saving(this.#plates, (isThrough) => this.#sent(isThrough));
+    this.#saving = new Saving(this.#plates, () => this.#saved());
     this.#reading = new Reading(this.#plates, this.#saving);
     this.#versions = new Versions(this.#plates);
   }
@@ -312,12 +312,12 @@ export class BedDocument {
 
   /** Why the server did not keep a change. */
   get refused(): string {
-    return this.#saving.refused;
+    return this.#saving.refused.why;
   }
 
   /** That change is still here, and is tried again. */
   get triesAgain(): boolean {
-    return this.#saving.triesAgain;
+    return this.#saving.refused.triesAgain;
   }
 
   /** The person knows why a change was not kept. */
@@ -344,11 +344,9 @@ export class BedDocument {
     if (why) throw new Error(why);
   }
 
-  async #sent(isThrough: boolean): Promise<void> {
-    if (isThrough) {
-      void this.#tell();
-      await this.#followSave();
-    }
+  async #saved(): Promise<void> {
+    void this.#tell();
+    await this.#followSave();
     if (this.#reading.waits && this.settled) void this.load();
   }
 
@@ -359,7 +357,7 @@ export class BedDocument {
       this.#plates.redone = false;
       await this.#follows.saved(redone);
     } catch (failure) {
-      if (isRefusal(failure)) this.#saving.refused = message(failure);
+      if (isRefusal(failure)) this.#saving.refused = { why: message(failure), triesAgain: false };
       else this.#retry = setTimeout(() => void this.#followSave(), RETRY_MS);
     }
   }

@@ -148,7 +148,7 @@ export class EditedPlates {
   }
 
   /** The edits to save next, oldest first and no more than `most`. */
-  batch(most: number): Batch {
+  batch(most = Number.POSITIVE_INFINITY): Batch {
     const edits = this.pending.slice(0, most);
     const isAll = edits.length === this.pending.length;
     const next = (plates: Bed[], { did }: PendingEdit) => withChange(did, plates);

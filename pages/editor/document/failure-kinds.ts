@@ -10,15 +10,12 @@ export function isUnheard(failure: unknown): boolean {
   return madeOnTheWay(failure) || trouble(failure).problem === UNREACHABLE;
 }
 
-/** What goes wrong in the server, or between it and this computer, whatever it is sent. */
+/** Something is wrong with the server, perhaps for a moment: it does not say that the edit is bad. */
 const FAULTS = [Code.Internal, Code.DataLoss, Code.ResourceExhausted, Code.Unauthenticated];
 
-/** Something is wrong with the server, perhaps for a moment: it does not say that the edit is bad. */
-export const isFault = (failure: unknown): boolean =>
-  FAULTS.includes(ConnectError.from(failure).code);
-
 /** The server does not do it, and would not if it were asked again. */
-export const isRefusal = (failure: unknown): boolean => !isUnheard(failure) && !isFault(failure);
+export const isRefusal = (failure: unknown): boolean =>
+  !isUnheard(failure) && !FAULTS.includes(ConnectError.from(failure).code);
 
 /** Others changed the plates or their folder since they were read. `names` are those it may speak of. */
 export function isConflict(failure: unknown, names: readonly string[] = []): boolean {

@@ -40,7 +40,7 @@ export class Reading {
         });
         this.problem = "";
         // The server is there again: what is not saved need not wait for its next try.
-        if (saving.unheard) void saving.save();
+        if (saving.isUnheard) void saving.save();
       } catch (failure) {
         this.problem = message(failure);
       }

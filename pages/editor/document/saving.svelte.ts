@@ -3,15 +3,39 @@ import { message } from "../../data/formats";
 import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Batch, EditedPlates, PendingEdit } from "./edited-plates.svelte";
-import { isConflict, isElsewhere, isFault, isUnheard } from "./failure-kinds";
+import { isConflict, isElsewhere, isRefusal, isUnheard } from "./failure-kinds";
 
 /** So often in a row edits are done again at once on plates that others keep changing. */
 const SAVE_AGAINS = 4;
 /** When a save, or what follows on it, is tried again where it did not get through. */
 export const RETRY_MS = 5000;
 
+/** What goes on between the plates shown and the server. */
+type State = { is: "idle" } | Busy | Waiting;
+
+type Busy = Reading | Sending;
+
+/** Others, or the server itself, change the plates: they are read before anything is sent. */
+interface Reading {
+  is: "reading";
+}
+
+/** Perhaps the server has taken these edits: until that is known, nothing newer is sent. */
 interface Sending extends Batch {
+  is: "sending";
   requestId: string;
+}
+
+/** There was no getting through: it goes on with `next`, at the latest when `retry` is over. */
+interface Waiting {
+  is: "waiting";
+  next: Busy;
+  retry: ReturnType<typeof setTimeout>;
+  why: string;
+  /** It did not reach the server. */
+  isUnheard: boolean;
+  /** The newest edit by then. */
+  edit: PendingEdit | undefined;
 }
 
 /**
@@ -20,59 +44,50 @@ interface Sending extends Batch {
  * is given up only when the server refuses that very edit, or when others have overtaken it.
  */
 export class Saving {
-  /** Why the server did not keep a change. */
-  refused = $state("");
-  /** That change is still here, and is tried again. */
-  triesAgain = $state(false);
-  /** What the person knows already, and the newest edit by then. */
-  #known: { why: string; edit: PendingEdit | undefined } | undefined;
-  /** The last save did not reach the server. */
-  unheard = false;
-
-  #isSaving = $state(false);
-  /** What is shown has to be made anew from what the server has. */
-  #isOutdated = $state(false);
+  /** Why the server did not keep a change, and whether that is still here and tried again. */
+  refused = $state.raw({ why: "", triesAgain: false });
+  #state = $state.raw<State>({ is: "idle" });
+  /** Over once what follows on the save is done too. */
   #run: Promise<string> | undefined;
-  #retry: ReturnType<typeof setTimeout> | undefined;
-  /** Perhaps taken by the server: until that is known, nothing newer is sent. */
-  #unanswered: Sending | undefined;
-  /** How often in a row the server itself has failed at a save. */
-  #faults = 0;
-  /** So many edits are sent together; few at a time to find the one that is refused. */
-  #most = Number.POSITIVE_INFINITY;
   readonly #plates: EditedPlates;
-  readonly #ended: (isThrough: boolean) => Promise<void>;
+  readonly #saved: () => Promise<void>;
 
   /** The server has what is shown. */
   readonly settled = $derived.by(
-    () => !this.#isSaving && !this.#isOutdated && this.#plates.pending.length === 0,
+    () => this.#state.is === "idle" && this.#plates.pending.length === 0,
   );
 
-  /** `ended` is told after each try to send all that there is, and whether the server has taken or refused it. */
-  constructor(plates: EditedPlates, ended: (isThrough: boolean) => Promise<void>) {
+  /** `saved` is told whenever the server has taken or refused all that there is. */
+  constructor(plates: EditedPlates, saved: () => Promise<void>) {
     this.#plates = plates;
-    this.#ended = ended;
+    this.#saved = saved;
+  }
+
+  /** The last save did not reach the server. */
+  get isUnheard(): boolean {
+    return this.#state.is === "waiting" && this.#state.isUnheard;
   }
 
   /** Saves what is not saved yet; gives why some of it could not be, or an empty text. */
   save(): Promise<string> {
-    if (!this.#isSaving && !this.settled) {
-      clearTimeout(this.#retry);
-      const run = this.#saveAll().finally(() => {
-        if (this.#run === run) this.#run = undefined;
-      });
-      this.#run = run;
-    }
-    return this.#run ?? Promise.resolve("");
+    const state = this.#state;
+    if (state.is === "waiting") return this.#start(state.next, state);
+    const first = state.is === "idle" && this.#toSend();
+    return first ? this.#start(first) : (this.#run ?? Promise.resolve(""));
   }
 
   /** Saves it however long the server cannot be reached; gives why some of it was refused. */
   async saveInTheEnd(): Promise<string> {
     for (;;) {
       const why = await this.save();
-      if (!this.unheard) return why;
+      if (!this.isUnheard) return why;
       await new Promise((done) => setTimeout(done, RETRY_MS));
     }
+  }
+
+  /** The person knows why a change was not kept. */
+  dismiss(): void {
+    this.refused = { why: "", triesAgain: false };
   }
 
   /**
@@ -84,123 +99,109 @@ export class Saving {
       const why = await this.save();
       if (why) throw new Error(why);
     }
-    this.#isSaving = true;
-    const changed = change().finally(() => {
-      this.#isSaving = false;
-      this.#isOutdated = true;
-    });
-    this.#run = changed.then(
-      () => this.save(),
-      () => this.save(),
-    );
+    this.#state = { is: "reading" };
+    const changed = change();
+    const read = () => this.#start({ is: "reading" });
+    this.#run = changed.then(read, read);
     await this.#run;
     await changed;
   }
 
-  /** The person knows why a change was not kept, and is told again only of another one. */
-  dismiss(): void {
-    this.#known = { why: this.refused, edit: this.#plates.pending.at(-1) };
-    this.refused = "";
+  #start(first: Busy, last?: Waiting): Promise<string> {
+    clearTimeout(last?.retry);
+    const run = this.#saveAll(first, last).finally(() => {
+      if (this.#run === run) this.#run = undefined;
+    });
+    this.#run = run;
+    return run;
   }
 
-  async #saveAll(): Promise<string> {
-    this.#isSaving = true;
-    this.unheard = false;
-    let why = "";
-    let isThrough = false;
+  async #saveAll(first: Busy, last?: Waiting): Promise<string> {
+    let why: string;
     try {
-      why = await this.#saveEach();
-      isThrough = true;
-      this.triesAgain = false;
+      why = await this.#saveEach(first);
     } catch (failure) {
-      // What is not saved stays, and is saved later.
-      why = message(failure);
-      this.unheard = isUnheard(failure);
-      if (!this.unheard) {
-        const { pending } = this.#plates;
-        const isKnown = this.#known?.why === why && this.#known.edit === pending.at(-1);
-        if (!isKnown) this.refused = why;
-        this.triesAgain = true;
-      }
-      this.#retry = setTimeout(() => this.save(), RETRY_MS);
+      return this.#wait(failure, last);
     }
-    this.#isSaving = false;
-    await this.#ended(isThrough);
+    if (this.refused.triesAgain) this.dismiss();
+    await this.#saved();
     return why;
+  }
+
+  /** What is not saved stays, and is saved later. `last` is what it waited for before. */
+  #wait(failure: unknown, last?: Waiting): string {
+    const state: Waiting = {
+      is: "waiting",
+      next: { is: "reading" },
+      retry: setTimeout(() => this.save(), RETRY_MS),
+      why: message(failure),
+      isUnheard: isUnheard(failure),
+      edit: this.#plates.pending.at(-1),
+    };
+    if (state.isUnheard && this.#state.is === "sending") state.next = this.#state;
+    // Nobody is told the same of the same edits at every try.
+    const isKnown = last?.why === state.why && last.edit === state.edit;
+    if (!state.isUnheard && !isKnown) this.refused = { why: state.why, triesAgain: true };
+    this.#state = state;
+    return state.why;
   }
 
   /** Gives the first refusal of an edit; fails when there is no getting through. */
-  async #saveEach(): Promise<string> {
+  async #saveEach(first: Busy): Promise<string> {
     const plates = this.#plates;
     let why = "";
-    /** The first one that nobody else says. */
+    /** The first refusal that nobody else says. */
     let told = "";
+    const refuse = (reason: string, isSaid = false) => {
+      why ||= reason;
+      if (!reason || isSaid) return;
+      told ||= reason;
+      this.refused = { why: told, triesAgain: false };
+    };
     let conflicts = 0;
-    for (;;) {
-      if (!this.#unanswered) {
+    for (let next: Busy | undefined = first; next; ) {
+      this.#state = next;
+      if (next.is === "reading") {
+        const list = await plates.read();
         // Layouts fit themselves to what others changed, unless others save faster than that takes.
-        while (this.#isOutdated) {
-          const overtaken = await this.#read(conflicts !== 1);
-          why ||= overtaken;
-          told ||= overtaken;
-        }
-        if (told) this.refused = told;
-        if (plates.pending.length === 0) break;
-        this.#unanswered = { requestId: crypto.randomUUID(), ...plates.batch(this.#most) };
+        refuse(await plates.turn(() => plates.take(list, conflicts !== 1)));
+        next = this.#toSend();
+        continue;
       }
-      const { edits, sets } = this.#unanswered;
-      const refusal = await this.#send(this.#unanswered);
+      const { edits, sets } = next;
+      const refusal = await this.#send(next);
       if (!refusal) {
         conflicts = 0;
-        this.#most *= 2;
         // What the page does of its own accord leaves in place what the person was told.
-        if (told || this.triesAgain || edits.some((edit) => edit.refused)) this.refused = told;
+        if (!told && edits.some((edit) => edit.refused)) this.dismiss();
         for (const edit of edits) edit.ended?.("");
+        next = this.#toSend();
       } else if (isConflict(refusal, this.#names())) {
         if (isElsewhere(refusal)) plates.sets.leave(sets);
-        this.#isOutdated = true;
         if (++conflicts > SAVE_AGAINS) throw refusal;
+        next = { is: "reading" };
       } else if (edits.length > 1) {
-        this.#most = Math.ceil(edits.length / 2);
+        // Few at a time, to find the one that is refused.
+        next = this.#toSend(Math.ceil(edits.length / 2));
       } else {
-        this.#isOutdated = true;
         plates.forget(edits);
         const [edit] = edits;
-        const more = edit?.refused?.();
-        const reason = more ? `${message(refusal)}. ${more}` : message(refusal);
-        why ||= reason;
-        if (edit?.ended) edit.ended(reason);
-        else {
-          told ||= reason;
-          this.refused = told;
-        }
+        const reason = [message(refusal), edit?.refused?.()].filter(Boolean).join(". ");
+        refuse(reason, edit?.ended !== undefined);
+        edit?.ended?.(reason);
+        next = { is: "reading" };
       }
     }
-    this.#most = Number.POSITIVE_INFINITY;
+    this.#state = { is: "idle" };
     return why;
   }
 
-  /** Of all that the server may speak of when it refuses a save. */
-  #names(): string[] {
-    const { onServer, shown } = this.#plates;
-    const titles = [...onServer, ...shown].map(({ title }) => title);
-    return [...titles, ...live.folders.map(({ name }) => name)];
+  #toSend(most?: number): Busy | undefined {
+    if (this.#plates.pending.length === 0) return undefined;
+    return { is: "sending", requestId: crypto.randomUUID(), ...this.#plates.batch(most) };
   }
 
-  /** Gives why an edit is not done again on what was read. */
-  async #read(inHurry: boolean): Promise<string> {
-    const plates = this.#plates;
-    this.#isOutdated = false;
-    try {
-      const list = await plates.read();
-      return await plates.turn(() => plates.take(list, inHurry));
-    } catch (failure) {
-      this.#isOutdated = true;
-      throw failure;
-    }
-  }
-
-  /** Gives the server's refusal, if it refuses; fails when it was not heard. */
+  /** Gives the server's refusal, if it refuses; fails when it was not heard, or is itself at fault. */
   async #send(sending: Sending): Promise<unknown> {
     const { requestId, edits, sets } = sending;
     const what = edits.length === 1 ? edits[0]?.what : "";
@@ -208,18 +209,17 @@ export class Saving {
     try {
       if (sets.length > 0) answer = (await beds.saveSets({ requestId, what, sets })).beds;
     } catch (failure) {
-      if (isUnheard(failure)) throw failure;
-      const isBroken = isFault(failure);
-      // Should it be one edit that the server fails at, what takes that back must not wait for it.
-      if (!isBroken || ++this.#faults > SAVE_AGAINS) this.#unanswered = undefined;
-      if (isBroken) throw failure;
-      return failure;
+      if (isRefusal(failure)) return failure;
+      throw failure;
     }
-    this.#faults = 0;
-    await this.#plates.turn(() => {
-      this.#unanswered = undefined;
-      this.#plates.saved(sending, answer);
-    });
+    await this.#plates.turn(() => this.#plates.saved(sending, answer));
     return undefined;
+  }
+
+  /** Of all that the server may speak of when it refuses a save. */
+  #names(): string[] {
+    const { onServer, shown } = this.#plates;
+    const titles = [...onServer, ...shown].map(({ title }) => title);
+    return [...titles, ...live.folders.map(({ name }) => name)];
   }
 }
