@@ -1,25 +1,27 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedItemSchema, Supports, VolumeKind } from "../../../protocol";
+import { type BedItem, BedItemSchema, BedSchema, Supports } from "../../../protocol";
+import { kindOf } from "../../../rules/support-kinds";
 import { painted, patched } from "./part-edits";
 
-const part = (more: MessageInitShape<typeof BedItemSchema>) => create(BedItemSchema, more);
-const onlyPainted = {
-  supports: Supports.NORMAL,
-  supportsOnlyMarked: true,
-  supportPaint: { triangles: [1] },
-};
-
-test("supports that stood only where a part was painted go with the last paint", () => {
-  const off = { supports: Supports.OFF, supportsOnlyMarked: false };
-  const erased = painted(part(onlyPainted), { added: [], removed: [] });
-  expect(erased).toMatchObject(off);
-  expect("supportPaint" in erased).toBe(false);
-  expect(patched(part(onlyPainted), { clearSupportPaint: true })).toMatchObject(off);
-
-  const stays = { supports: Supports.NORMAL, supportsOnlyMarked: true };
-  const marked = part({ ...onlyPainted, volumes: [{ kind: VolumeKind.SUPPORT_ENFORCER }] });
-  expect(patched(marked, { clearSupportPaint: true })).toMatchObject(stays);
-  expect(painted(part(onlyPainted), { added: [], removed: [2] })).toMatchObject(stays);
-  expect(patched(part(stays), { clearSupportPaint: true })).toMatchObject(stays);
-});
+test.each([
+  ["erasing the last of it", (item: BedItem) => painted(item, { added: [], removed: [] })],
+  ["clearing it", (item: BedItem) => patched(item, { clearSupportPaint: true })],
+])(
+  "%s takes only the paint off a part, which gets no supports elsewhere for that",
+  (_, cleared) => {
+    const supports = Supports.NORMAL;
+    const only = { supports, supportsOnlyMarked: true };
+    const supportPaint = { triangles: [1] };
+    const bed = create(BedSchema);
+    const kindAfter = (more: MessageInitShape<typeof BedItemSchema>) => {
+      const before = create(BedItemSchema, more);
+      const after = cleared(before);
+      expect({ ...after, supportPaint: undefined }).toEqual({ ...before, supportPaint: undefined });
+      return [after.supportPaint?.triangles, kindOf(after, bed).automatic];
+    };
+    expect(kindAfter({ ...only, supportPaint })).toEqual([[], false]);
+    expect(kindAfter({ supports, supportPaint })).toEqual([undefined, true]);
+    expect(kindAfter(only)).toEqual([undefined, true]);
+  },
+);

@@ -6,8 +6,6 @@ import {
   PlacementSchema,
   type Rotation,
   SupportPaintSchema,
-  Supports,
-  VolumeKind,
 } from "../../../protocol";
 import { having } from "../document/having";
 import { filamentIn, moveColor } from "./line-colors";
@@ -111,14 +109,9 @@ export function paintOn(item: BedItem, { added, removed }: Painted): Partial<Bed
 }
 
 /**
- * Takes all paint off a part. Supports that were to stand only where it was painted go with it: they
- * would stand everywhere.
+ * Takes all paint off a part. Where supports stand only where it is painted, an empty paint stays:
+ * without any they would stand everywhere.
  */
-function unpainted({ supportPaint, supportsOnlyMarked, volumes }: BedItem): Partial<BedItem> {
-  const isMarked = volumes.some(({ kind }) => kind === VolumeKind.SUPPORT_ENFORCER);
-  const lost = supportPaint && supportsOnlyMarked && !isMarked;
-  return {
-    supportPaint: undefined,
-    ...(lost && { supportsOnlyMarked: false, supports: Supports.OFF }),
-  };
-}
+const unpainted = ({ supportPaint, supportsOnlyMarked }: BedItem): Partial<BedItem> => ({
+  supportPaint: supportPaint && supportsOnlyMarked ? create(SupportPaintSchema) : undefined,
+});
