@@ -47,7 +47,7 @@ export class BedDocument {
   readonly #versions: Versions;
   readonly #steps = new UndoSteps();
   /** How the person's last edit came about, until it is told what it did. */
-  #told: "" | "Undone: " | "Redone: " | undefined;
+  #told: "" | "Undo " | "Redo " | undefined;
   readonly #follows: Follows;
   #retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -262,7 +262,7 @@ export class BedDocument {
       const next = this.#steps.travel(from, this.plates);
       const edit = next && (await this.#edit("", next.run));
       if (!edit) return true;
-      this.#told = from === "past" ? "Undone: " : "Redone: ";
+      this.#told = from === "past" ? "Undo " : "Redo ";
       edit.refused = () =>
         this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
       void shown(from === "past" ? "undo" : "redo", began);
