@@ -55,10 +55,9 @@ export class BedDocument {
   readonly #isTaken = $derived.by(() => this.#plates.gone && !this.#steps.tookAll);
   /** The version that undo leads to once nothing of what was done here is left, or all is gone; 0 for none. */
   readonly #back = $derived.by(() => {
-    const { current } = this.#versions;
-    if (!this.#untouched || this.#isTaken) return this.#versions.before(current, this.bed);
-    const plate = this.#untouched.find(({ id }) => id === this.id);
-    return plate ? this.#versions.before(plate.version, plate) : 0;
+    if (!this.#untouched || this.#isTaken) return this.#versions.before(this.#versions.current);
+    const plate = this.#untouched.find(({ groupId }) => groupId === this.setId);
+    return plate ? this.#versions.before(plate.version) : 0;
   });
   readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
   readonly canRedo = $derived(this.#steps.future.length > 0);
@@ -273,7 +272,9 @@ export class BedDocument {
   async #undoVersion(plate: string): Promise<void> {
     const isTaken = this.#isTaken;
     const back = () => {
-      if (this.id !== plate) throw new Error("Another plate is open by now: nothing was undone");
+      // Another set has versions of its own.
+      if (this.plates.length > 0 && this.plate(plate)?.groupId !== this.setId)
+        throw new Error("Another plate is open by now: nothing was undone");
       return this.#back;
     };
     // The undo before this one may have gone back a version meanwhile: that is a step by now.

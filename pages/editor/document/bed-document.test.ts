@@ -310,22 +310,20 @@ test("undo goes back a version while nothing was done here, and no further after
   await document.goBack(1);
   expect(kept()).toBe("A:a0");
 
-  // Nobody sees what others did to another plate, or what undo would do there.
+  // Whichever of its plates that was about; the versions of another bed are others.
   server.change("set", plates("A:a0 B:b0"));
-  server.change("set", plates("A:a0 B:b5"));
-  const beside = new Editor("A").document;
+  server.change("other", plates("C:c0"));
+  server.change("other", plates("C:c5"));
+  const beside = new Editor("A", ["set", "other"]).document;
   await beside.load();
   await beside.readVersions();
-  const canUndo = ["A", "B"].map((id) => {
-    beside.open(id);
-    return beside.canUndo;
-  });
-  expect(canUndo).toEqual([false, true]);
   const undone = beside.undo();
-  beside.open("A");
+  beside.open("C");
   await expect(undone).rejects.toThrow("Another plate is open by now");
-  expect(written(server.beds)).toBe("A:a0 B:b5");
-  server.change("set", plates("A:a0"));
+  expect(written(beside.plates)).toBe("A:a0 B:b0 C:c5");
+  beside.open("A");
+  await beside.undo();
+  expect(written(beside.plates)).toBe("A:a0 C:c5");
 
   // Others have done more since the versions were last told.
   const fresh = new Editor("A").document;

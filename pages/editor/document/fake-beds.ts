@@ -7,7 +7,6 @@ import {
   BedsMovedSchema,
   type SaveSetsRequest,
 } from "../../../protocol";
-import { same } from "../../server/compare";
 
 /** How a save is refused whose beds or folder others have taken elsewhere. */
 export const movedAway = (message: string): ConnectError =>
@@ -55,16 +54,8 @@ export class FakeBeds {
   change(groupId: string, beds: Bed[], by = "another"): void {
     const version = this.#next(groupId);
     const others = this.beds.filter((bed) => bed.groupId !== groupId);
-    this.beds = [...others, ...beds.map((bed) => this.#dated({ ...bed, groupId, version }))];
+    this.beds = [...others, ...beds.map((bed) => ({ ...bed, groupId, version }))];
     this.#keep(groupId, by);
-  }
-
-  /** With the time at which it was last changed; that goes by versions here. */
-  #dated(bed: Bed): Bed {
-    const was = this.beds.find(({ id }) => id === bed.id);
-    const { version, updatedAt = 0n } = was ?? {};
-    const isSame = same({ ...bed, version, updatedAt }, was);
-    return { ...bed, updatedAt: isSame ? updatedAt : BigInt(bed.version) };
   }
 
   version(groupId: string): number {
@@ -101,7 +92,7 @@ export class FakeBeds {
       // A second bed at the top goes into a folder with the first.
       const isNew = groupId.startsWith("top") && beds.length > 1;
       const folder = { groupId: `folder of ${groupId}`, folderId: `folder of ${groupId}` };
-      return beds.map((bed) => this.#dated({ ...this.kept(bed), ...(isNew && folder), version }));
+      return beds.map((bed) => ({ ...this.kept(bed), ...(isNew && folder), version }));
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
     this.#answers.set(requestId, saved);

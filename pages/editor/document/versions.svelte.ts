@@ -17,15 +17,11 @@ export class Versions {
     this.#plates = plates;
   }
 
-  /**
-   * The one before another, if nobody else has changed anything since; 0 for none. It is none for a
-   * plate that was last changed before that: who looks at it would see nothing of it.
-   */
-  before(number: number, plate?: Bed): number {
+  /** The one before another, if nobody else has changed anything since; 0 for none. */
+  before(number: number): number {
     const since = this.list.filter((version) => version.number > number);
-    const previous = this.list.find((version) => version.number === number - 1);
-    const isSeen = previous && (!plate || plate.updatedAt > previous.at);
-    return isSeen && since.every(({ by }) => by === since[0]?.by) ? number - 1 : 0;
+    const isThere = this.list.some((version) => version.number === number - 1);
+    return isThere && since.every(({ by }) => by === since[0]?.by) ? number - 1 : 0;
   }
 
   /** Reads them, once for each that the plates are at. Where that fails, those last read stay. */
