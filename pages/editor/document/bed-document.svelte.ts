@@ -423,7 +423,7 @@ export class BedDocument {
       };
       const restored = beds.restoreBedVersion({ groupId, number, version });
       const { beds: now } = await restored.catch((failure) => {
-        if (!isConflict(failure)) throw failure;
+        if (!isConflict(failure, this.#plates.names)) throw failure;
         // Others may have been quicker to bring it back.
         if (isTaken) return { beds: [] as Bed[] };
         throw new Error("Others have changed this bed meanwhile");

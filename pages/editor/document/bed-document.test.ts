@@ -67,14 +67,11 @@ test("while others save all the time an edit waits, and is not lost", async () =
   expect([kept(), document.refused]).toEqual(["A:a5 b7", ""]);
 });
 
-test.each([
-  ["refuses with a code", Code.FailedPrecondition],
-  ["says all in words", Code.Unknown],
-])("a bed's name is not read as the reason of a quarn that %s", async (_, code) => {
+test("a bed's name is not read as the reason of a refusal", async () => {
   const title = "Hooks changed since May";
   const { server, document, editor, kept } = await open(plates("A:a0 B:b0", { title }));
   const why = `${title} is printing: delete it once its print has ended`;
-  server.refuses = () => new ConnectError(why, code);
+  server.refuses = () => why;
   await editor.edits.deletePlate("B");
   await pass(60_000);
   expect([kept(), server.saves.length, document.refused]).toEqual(["A:a0 B:b0", 1, why]);

@@ -74,6 +74,12 @@ export class EditedPlates {
     return this.bed?.groupId ?? this.sets.ids[0] ?? "";
   }
 
+  /** Of all that the server may speak of when it refuses to change them. */
+  get names(): string[] {
+    const titles = [...this.onServer, ...this.shown].map(({ title }) => title);
+    return [...titles, ...live.folders.map(({ name }) => name)];
+  }
+
   holds(id: string): boolean {
     return this.shown.some((plate) => plate.id === id);
   }

@@ -17,14 +17,18 @@ const FAULTS = [Code.Internal, Code.DataLoss, Code.ResourceExhausted, Code.Unaut
 export const isRefusal = (failure: unknown): boolean =>
   !isUnheard(failure) && !FAULTS.includes(ConnectError.from(failure).code);
 
-/** Others changed the plates or their folder since they were read. `names` are those it may speak of. */
-export function isConflict(failure: unknown, names: readonly string[] = []): boolean {
+/**
+ * Others changed the plates or their folder since they were read: a server tells it by a code or in
+ * words. `names` are those that it may speak of.
+ */
+export function isConflict(failure: unknown, names: readonly string[]): boolean {
   const { code, rawMessage } = ConnectError.from(failure);
-  if (code !== Code.Unknown) return code === Code.Aborted;
-  // An older server tells it in words alone. A name may hold another one.
+  // A name may hold another one.
   const longest = names.toSorted((a, b) => b.length - a.length);
   const words = longest.reduce((text, name) => text.replaceAll(name, ""), rawMessage);
-  return /aborted|changed since/i.test(words.replace(/"[^"]*"|“[^”]*”/g, ""));
+  return (
+    code === Code.Aborted || /aborted|changed since/i.test(words.replace(/"[^"]*"|“[^”]*”/g, ""))
+  );
 }
 
 /** Others moved the plates, or deleted the folder that they were in. */

@@ -81,7 +81,7 @@ export class FakeBeds {
     for (const { groupId, version, beds } of sets) {
       const isNew = version === 0 && this.#in(groupId).length === 0;
       if (!isNew && this.version(groupId) !== version)
-        throw new ConnectError("Hooks has changed since", Code.Unknown);
+        throw new ConnectError("Hooks has changed since", Code.FailedPrecondition);
       const isHere = ({ id }: Bed) =>
         this.beds.every((bed) => bed.id !== id || bed.groupId === groupId);
       if (!beds.every(isHere)) throw movedAway("Hooks is in another folder now");

@@ -1,6 +1,5 @@
 import type { Bed } from "../../../protocol";
 import { message } from "../../data/formats";
-import { live } from "../../server/live.svelte";
 import { beds } from "../../server/transport";
 import type { Batch, EditedPlates, PendingEdit } from "./edited-plates.svelte";
 import { isConflict, isElsewhere, isRefusal, isUnheard } from "./failure-kinds";
@@ -176,7 +175,7 @@ export class Saving {
         if (!told && edits.some((edit) => edit.refused)) this.dismiss();
         for (const edit of edits) edit.ended?.("");
         next = this.#toSend();
-      } else if (isConflict(refusal, this.#names())) {
+      } else if (isConflict(refusal, plates.names)) {
         if (isElsewhere(refusal)) plates.sets.leave(sets);
         if (++conflicts > SAVE_AGAINS) throw refusal;
         next = { is: "reading" };
@@ -214,12 +213,5 @@ export class Saving {
     }
     await this.#plates.turn(() => this.#plates.saved(sending, answer));
     return undefined;
-  }
-
-  /** Of all that the server may speak of when it refuses a save. */
-  #names(): string[] {
-    const { onServer, shown } = this.#plates;
-    const titles = [...onServer, ...shown].map(({ title }) => title);
-    return [...titles, ...live.folders.map(({ name }) => name)];
   }
 }
