@@ -61,23 +61,15 @@ test("the camera follows what is shown until the person moves it", () => {
   expect(framed(30)).toBe(true);
 });
 
-test("nothing moves under a pressed button, nor under the pointer as tools come; it is made up for after", () => {
+test("nothing moves under the pointer; it is made up for once that has left", () => {
   follow.resized(800, 600);
   follow.shown();
-  follow.press();
+  follow.point();
   shown = box(20);
   follow.shown();
   expect(framed(10)).toBe(true);
-  follow.letGo();
+  follow.leave();
   expect(framed(20)).toBe(true);
-
-  follow.pointed(true);
-  clear = { ...NONE, top: 100 };
-  const before = camera.position.clone();
-  follow.covered();
-  expect(camera.position.equals(before)).toBe(true);
-  follow.pointed(false);
-  expect(camera.position.equals(before)).toBe(false);
   shown = new Box3();
   follow.shown(true);
   expect(framed(20)).toBe(true);

@@ -32,11 +32,9 @@ export class CameraFollow {
   #framed: Framed | undefined;
   /** It was to be framed before it had a size. */
   #owed = false;
-  /** The pointer is down on the view: nothing may move under it. */
-  #held = false;
-  #putOff = false;
-  /** It is over the view, and the next press may be for what is under it. */
+  /** The person points at something in the view: nothing may move under the pointer. */
   #pointed = false;
+  #putOff = false;
 
   constructor(view: View) {
     this.#view = view;
@@ -70,7 +68,7 @@ export class CameraFollow {
 
   /** What is shown has changed; `fresh` when it is something else altogether. */
   shown(fresh = false): void {
-    if (this.#held && !fresh && this.#framed) {
+    if (this.#pointed && !fresh && this.#framed) {
       this.#putOff = true;
       this.#view.draw();
       return;
@@ -107,7 +105,11 @@ export class CameraFollow {
 
   /** What lies over the view has changed. */
   covered(): void {
-    if (this.width === 0 || this.#pointed || !this.still()) return;
+    if (this.width === 0 || !this.still()) return;
+    if (this.#pointed) {
+      this.#putOff = true;
+      return;
+    }
     const clear = this.#view.measure();
     const edges = Object.keys(NONE) as (keyof Insets)[];
     if (edges.some((edge) => clear[edge] !== this.#clear[edge])) this.frame();
@@ -122,20 +124,16 @@ export class CameraFollow {
     else if (changed) aim(this.#view.camera, width, height, this.#clear);
   }
 
-  press(): void {
-    this.#held = true;
+  point(): void {
+    this.#pointed = true;
   }
 
-  letGo(): void {
-    if (!this.#held) return;
-    this.#held = false;
+  leave(): void {
+    if (!this.#pointed) return;
+    this.#pointed = false;
     if (!this.#putOff) return;
     this.#putOff = false;
     this.shown();
-  }
-
-  pointed(on: boolean): void {
-    this.#pointed = on;
-    if (!on) this.covered();
+    this.covered();
   }
 }

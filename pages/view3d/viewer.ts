@@ -120,16 +120,12 @@ export class Viewer {
       measure: () => this.#overlays.measure(),
       draw: () => this.draw(),
     });
-    const letGo = () => this.#follow.letGo();
     const listening = new AbortController();
     const { signal } = listening;
     canvas.addEventListener("dblclick", (event) => this.#dblclick(event), { signal });
-    // Before the other handlers of the press, which may change what is shown.
-    canvas.addEventListener("pointerdown", () => this.#follow.press(), { signal, capture: true });
-    canvas.addEventListener("pointerenter", () => this.#follow.pointed(true), { signal });
-    canvas.addEventListener("pointerleave", () => this.#follow.pointed(false), { signal });
-    window.addEventListener("pointerup", letGo, { signal });
-    window.addEventListener("pointercancel", letGo, { signal });
+    // One that rests where the view has just opened points at nothing in it yet.
+    canvas.addEventListener("pointermove", () => this.#follow.point(), { signal });
+    canvas.addEventListener("pointerleave", () => this.#follow.leave(), { signal });
 
     this.#undo = [
       this.#context.use(this, { redraw: () => this.draw(), lost: (why) => this.lost?.(why) }),
