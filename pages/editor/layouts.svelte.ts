@@ -27,8 +27,8 @@ export class Layouts {
   closer = $state(0);
   /** The sets that this would do for. */
   #closerIn: readonly string[] = [];
-  /** Parts that the last layout of a plate found no room for there; they lie on another one. */
-  overflow = $state.raw<{ plate: string; parts: readonly string[] }>();
+  /** Parts that the last layout of a plate found no room for beside others; they lie on another one. */
+  overflow = $state.raw<{ plate: string; beside: readonly string[]; parts: readonly string[] }>();
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
   /** Why parts without a place could not be given one the last time; empty when they were. */
@@ -270,7 +270,8 @@ export class Layouts {
       list.filter((plate) => plate.id !== id).flatMap(({ items }) => items.map((item) => item.id));
     const wereBeside = new Set(itemsBeside(pool));
     const parts = itemsBeside(laid.plates).filter((item) => !wereBeside.has(item));
-    this.overflow = parts.length > 0 ? { plate: id, parts } : undefined;
+    const beside = laid.plates.find((plate) => plate.id === id)?.items.map((item) => item.id) ?? [];
+    this.overflow = parts.length > 0 ? { plate: id, beside, parts } : undefined;
     return this.#withLayout(plates, pool, laid);
   }
 

@@ -94,6 +94,7 @@ test("only plates that print alike share parts", async () => {
   expect(names(document.plates).map((on) => on.join(""))).toEqual(["12345", "", "6"]);
   expect(editor.layouts.overflow).toEqual({
     plate: "A",
+    beside: document.plates[0]?.items.map(({ id }) => id),
     parts: document.plates[2]?.items.map(({ id }) => id).slice(-1),
   });
 });
@@ -187,6 +188,13 @@ test("a part that comes is chosen unless the person has chosen or changed someth
   // Nor is anything that is out of sight, also where every plate is drawn.
   platesShown.setIn(false, true);
   expect(await chosenAfter(() => selection.open("B"))).toEqual([]);
+  platesShown.setIn(false, false);
+});
+
+test("parts on several plates are shown with all of them", async () => {
+  const { editor } = await open(plates("A:a0 B:b0"));
+  editor.selection.show(["a", "b"]);
+  expect(editor.selection.chosen).toEqual(["a", "b"]);
   platesShown.setIn(false, false);
 });
 

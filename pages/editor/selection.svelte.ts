@@ -87,10 +87,13 @@ export class Selection {
     };
   }
 
-  /** Chooses parts and opens their plate, unless they lie on several. */
+  /** Chooses parts and opens their plate, or shows every plate where they lie on several. */
   show(parts: readonly string[]): void {
     const [plate, ...others] = this.#document.platesOf(parts);
-    if (plate && others.length === 0 && plate !== this.#document.id) this.openPlate(plate);
+    if (others.length > 0) {
+      platesShown.setIn(this.#queueView.arranging, true);
+      this.look = { id: "", at: performance.now(), timed: false };
+    } else if (plate && plate !== this.#document.id) this.open(plate);
     this.chosen = parts;
   }
 
