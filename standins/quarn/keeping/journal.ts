@@ -163,9 +163,10 @@ export class Journal {
   }
 
   #letGo(): void {
-    if (this.#opened !== undefined) closeSync(this.#opened);
-    // Another file may get this number next.
+    const file = this.#file;
+    // Another one may get its number next.
     this.#opened = undefined;
+    closeSync(file);
   }
 
   read(at: number, length: number): Buffer {

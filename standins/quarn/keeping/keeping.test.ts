@@ -217,6 +217,8 @@ test("records are found again when a drive does not do all that writing them ane
   things.put({ id: "e" });
   expect(ids()).toEqual(["b", "c", "d", "e"]);
   records.close();
+  // Another quarn may have them by now.
+  expect(() => records.tidy()).toThrow("is ending");
 });
 
 test("what a call sets off is kept later, also while the call goes on", async () => {
