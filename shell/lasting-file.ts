@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { app } from "electron";
 import { image } from "./app-image";
@@ -14,8 +14,9 @@ let copied: Promise<void> | undefined;
 
 /** A file that ships beside the program, at a place where it stays: an image is gone when it ends. */
 export async function lasting(...names: string[]): Promise<string> {
-  if (!image()) return resource(...names);
-  copied ??= copy();
+  const own = image();
+  if (!own) return resource(...names);
+  copied ??= copy(own);
   try {
     await copied;
   } catch (error) {
@@ -25,14 +26,15 @@ export async function lasting(...names: string[]): Promise<string> {
   return join(folder(), ...names);
 }
 
-/** Copies them once for each version. */
-async function copy() {
-  const version = app.getVersion();
+/** Copies them once for each version, with a link to the image that they run on. */
+async function copy(own: string) {
+  const version = `${app.getVersion()} ${own}`;
   if ((await readFile(join(folder(), "version"), "utf8").catch(() => "")) === version) return;
   const fresh = `${folder()}.new`;
   await rm(fresh, { recursive: true, force: true });
   await mkdir(fresh, { recursive: true });
   for (const name of USED) await cp(resource(name), join(fresh, name), { recursive: true });
+  await symlink(own, join(fresh, "image"));
   await writeFile(join(fresh, "version"), version);
   await replaceFolder(folder(), fresh);
 }

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, readlinkSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -30,18 +30,24 @@ const kept = (name: string) => join(folder, "quarn", name);
 const info = () => soon(() => app.window.evaluate(() => window.quarn.info()));
 
 async function open() {
+  const image = join(folder, "quarn.AppImage");
+  writeFileSync(image, `#!/bin/sh\nexec "${electron()}" "$@"`, { mode: 0o755 });
   const env = {
     ...{ ...services.environment, HOME: folder, XDG_CONFIG_HOME: folder, XDG_DATA_HOME: "" },
     // An image replaces itself when nobody is there.
-    ...{ APPIMAGE: join(folder, "quarn.AppImage"), APPDIR: dirname(electron()) },
+    ...{ APPIMAGE: image, APPDIR: dirname(electron()) },
   };
   const data = join(folder, "quarn");
   app = await openApplication({ data, seed: "empty", installed: true, env });
 }
 
-/** What the command that the application put into the person's folder says in a terminal. */
+/**
+ * What the command that the application put into the person's folder says in a terminal, on a computer
+ * without Node.
+ */
 async function quarn(...args: string[]): Promise<string> {
-  const { PATH = "" } = process.env;
+  writeFileSync(join(folder, "node"), "#!/bin/sh\nexit 127", { mode: 0o755 });
+  const PATH = `${folder}:${process.env.PATH}`;
   const env = { PATH, HOME: folder, XDG_CONFIG_HOME: folder };
   const { stdout } = await promisify(execFile)(join(folder, ".local/bin/quarn"), args, { env });
   return stdout;

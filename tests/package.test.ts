@@ -92,6 +92,10 @@ test.runIf(process.platform === "linux")(
     ]);
     // It may run as Node, for the server program that simulates, and take neither options nor a debugger.
     expect(FUSES.exec(readFileSync(program, "latin1"))?.[1]).toMatch(/^110001/);
+    writeFileSync(join(folder, "node"), "#!/bin/sh\nexit 127", { mode: 0o755 });
+    const env = { PATH: `${folder}:${process.env.PATH}` };
+    const { stdout } = await promisify(execFile)(inBuild("resources/bin/quarn"), { env });
+    expect(stdout).toContain("quarn printers");
     const licenses = readFileSync(inBuild("resources/licenses.txt"), "utf8");
     for (const name of ["three", "svelte", "@connectrpc/connect-node", "electron-updater"])
       expect(licenses).toMatch(new RegExp(`^${name} [\\d.]+: .+\\n\\n.*(Copyright|License)`, "m"));
@@ -101,7 +105,7 @@ test.runIf(process.platform === "linux")(
 
     mkdirSync(data);
     writeFileSync(join(data, "config.json"), "{}\n", { mode: 0o600 });
-    writeFileSync(image, imageOf("0.1.0"), { mode: 0o755 });
+    writeFileSync(image, imageOf("0.9.35"), { mode: 0o755 });
     // The folder is a package's, which would leave its update to the system.
     rmSync(inBuild("resources/package-type"));
     const installed = await start();

@@ -30,6 +30,18 @@ const COMMON = ["package-lock.json", "tools/targets.ts", "bridge", "protocol"];
 /** What the simulated quarn takes from packages only when it works on shapes. */
 export const SHAPES = ["manifold-3d", "occt-import-js"];
 
+/**
+ * Has the simulated quarn begin as a script for the shell, which Node reads as comments: it runs on the
+ * application's own program where that is installed, as the person may have no Node. That program lies
+ * around it, or in the image that it was copied from, which adds a switch of its own unless it is there.
+ */
+const HEAD = `#!/bin/sh
+":" //; me=$(readlink -f "$0"); here=\${me%/bin/*}
+":" //; for program in "$here/../quarn-desktop" "$here/../MacOS/quarn" "$here/image"; do
+":" //; [ -x "$program" ] && exec env ELECTRON_RUN_AS_NODE=1 "$program" "$me" "$@" --no-sandbox
+":" //; done
+":" //; exec node --v8-pool-size=1 "$me" "$@"`;
+
 /** Writes a program for Node; what `external` names is found at run time. */
 async function write(input: string, external: string[], output: OutputOptions): Promise<void> {
   const bundle = await rolldown({
@@ -137,8 +149,7 @@ const TARGETS: Record<string, Target> = {
     async build() {
       mkdirSync("resources/bin", { recursive: true });
       await program("standins/quarn/main.ts", "resources/bin/quarn", SHAPES, {
-        // With more threads that compile, its start holds up the window that opens beside it.
-        banner: "#!/usr/bin/env -S node --v8-pool-size=1",
+        postBanner: HEAD,
       });
       chmodSync("resources/bin/quarn", 0o755);
       // The file has no ending that would tell Node its kind.

@@ -9,5 +9,5 @@ export function isNodeScript(file: string): boolean {
   } finally {
     closeSync(opened);
   }
-  return /^#!.*\bnode\b/.test(head.toString("latin1"));
+  return /^#!.*(\bnode\b|\n":" \/\/)/.test(head.toString("latin1"));
 }

@@ -80,7 +80,10 @@ async function main([mode = "", ...args]: string[]): Promise<void> {
   if (mode && !/^-*help$/.test(mode)) process.exitCode = 2;
 }
 
-main(process.argv.slice(2)).catch((error: unknown) => {
+/** The switch is for Electron, on which it runs where there is no Node. */
+const asked = process.argv.slice(2).filter((argument) => argument !== "--no-sandbox");
+
+main(asked).catch((error: unknown) => {
   console.error(sentenceOf(unkept(error)));
   process.exit(1);
 });
