@@ -63,7 +63,7 @@ test("Bambu Connect is opened with the sliced file", async () => {
 test("a sliced file ends as one once, and has a name that disks take", async () => {
   for (const [name, file] of [
     ["Lid.gcode.3mf", "Lid.gcode.3mf"],
-    ["Lid ".repeat(80), `${"Lid ".repeat(30).trim()}.gcode.3mf`],
+    ["Lid ".repeat(80), `${"Lid ".repeat(30)}.gcode.3mf`],
     ["größer".replace(/[a-z]/g, ""), "Print.gcode.3mf"],
   ] as const) {
     desktop.name = name;

@@ -24,9 +24,12 @@ export async function handOff(jobId: string): Promise<string> {
       discard(answer);
       return `The sliced file could not be fetched (${answer.status}).`;
     }
-    const plain = name.replace(/[^A-Za-z0-9_ .-]/g, "").replace(SLICED, "");
     // Disks take names of up to 255 letters.
-    const fileName = `${plain.slice(0, 120).trim() || "Print"}.gcode.3mf`;
+    const plain = name
+      .replace(/[^A-Za-z0-9_ .-]/g, "")
+      .replace(SLICED, "")
+      .slice(0, 120);
+    const fileName = `${plain.trim() ? plain : "Print"}.gcode.3mf`;
     // In a folder of its own: another print may come down to the same name, as one in Cyrillic does.
     const folder = join(app.getPath("temp"), "quarn-bambu-connect", sha256.slice(0, 12));
     const path = join(folder, fileName);

@@ -12,7 +12,7 @@ import {
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import {
   blobCacheUse,
@@ -131,18 +131,6 @@ test("pages reach no other file of this computer", () => {
   for (const address of [`kept://files/${"a".repeat(64)}/${CUBE}`, "kept://files/../config.json"]) {
     expect(keptFile(address)).toBeUndefined();
   }
-});
-
-test("the files of a quarn that was left go with time", async () => {
-  await read();
-  await vi.waitFor(async () => expect((await blobCacheUse()).files).toBe(1));
-  shell.settings = { ...shell.settings, token: "another quarn's" };
-  const age = CACHE_MAX_AGE + 1000;
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + age);
-  vi.spyOn(performance, "now").mockReturnValue(performance.now() + age);
-  await read();
-  const kept = () => readdirSync(join(shell.data, "blobs"));
-  await vi.waitFor(() => expect(kept()).toEqual([basename(blobDir())]));
 });
 
 test("a file is shown even when the disk cannot keep it", async () => {

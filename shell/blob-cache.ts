@@ -207,27 +207,16 @@ export function stale(files: Kept[], now: number): Kept[] {
 
 async function trim(folder: string) {
   const files = await list(folder);
-  const old = stale(files, clock.now());
-  await Promise.all(old.map(({ path }) => rm(path, { force: true })));
-  return old.length < files.length;
+  await Promise.all(stale(files, clock.now()).map(({ path }) => rm(path, { force: true })));
 }
 
 function maintain() {
   const now = clock.elapsed();
   if (now - maintained < MAINTAIN_EVERY) return;
   maintained = now;
-  maintainAll().catch(() => {});
-}
-
-/** Also sees to the files of quarns that this computer has left, which nobody reads any more. */
-async function maintainAll() {
-  const current = quarnKey(config());
   // A hosting computer has the files themselves.
-  if (isHost(config())) await forgetBlobs(current);
-  for (const quarn of await readdir(userFile("blobs"))) {
-    const isUsed = await trim(userFile("blobs", quarn));
-    if (!isUsed && quarn !== current) await forgetBlobs(quarn);
-  }
+  const done = isHost(config()) ? forgetBlobs(quarnKey(config())) : trim(blobDir());
+  done.catch(() => {});
 }
 
 /** Deletes what is kept of a quarn's files. */

@@ -99,26 +99,12 @@ export function routeOf(link: string): Navigation | undefined {
   }
   if (host === "beds") return "/library/beds";
   if (!SEGMENTS.test(rest)) return undefined;
-  if (host === "bed" && rest === "/new") return newBed(new URLSearchParams(search));
   if (host === "entry" || host === "part") {
     const [, id, more] = rest.split("/");
     if (!id || more) return undefined;
     return host === "entry" ? `/bed/new?entry=${id}` : `/library/parts/${id}`;
   }
   return `/${host}${rest}${search}`;
-}
-
-/** A new bed brings in only what the links made for that could name. */
-function newBed(asked: URLSearchParams): Navigation | undefined {
-  const query = new URLSearchParams();
-  for (const name of ["onshape", "entry", "folder"]) {
-    const what = asked.get(name);
-    if (!what) continue;
-    const isDocument = what.startsWith(ONSHAPE) && DOCUMENT.test(what.slice(ONSHAPE.length));
-    if (name === "onshape" ? !isDocument : !/^[\w-]{1,64}$/.test(what)) return undefined;
-    query.set(name, what);
-  }
-  return query.size ? `/bed/new?${query}` : "/bed/new";
 }
 
 /** What a start was asked for, and how it came about. */

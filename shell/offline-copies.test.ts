@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, utimesSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -63,16 +63,10 @@ test("each quarn has its own copies, and a forgotten one none", async () => {
   expect((await copies()).lists).toEqual({});
 
   await keepCopy(owner, "live/beds", bytes);
-  const folder = join(desktop.folder, "copies", owner);
-  // A file manager leaves its own beside them.
-  writeFileSync(join(folder, "../.DS_Store"), "");
   await saveConfig({ ...joined, hosting: true });
-  expect((await copies()).owner).toBe("this-computer");
-  expect(existsSync(folder)).toBe(true);
-  // Nobody came back to it for a month.
-  utimesSync(join(folder, "live.beds.pb"), 1, 1);
-  await copies();
-  await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
+  expect(await copies()).toEqual({ owner: "this-computer", lists: {} });
+  await saveConfig(joined);
+  expect(Object.keys((await copies()).lists)).toEqual(["live/beds"]);
   await saveConfig({ ...joined, token: "" });
   expect(await copies()).toEqual({ owner: "", lists: {} });
 });

@@ -11,8 +11,6 @@ import { clock } from "./surroundings";
 
 const SUFFIX = ".pb";
 const LARGEST = 64 * 1024 * 1024;
-/** How long the lists of a quarn that this computer has left are kept, in case it comes back. */
-const LEFT_MS = 30 * 24 * 60 * 60 * 1000;
 const KEY = /^[a-z]+([/-][a-z]+)*$/;
 
 /** Whose copies the pages may use: empty while the computer uses no quarn. */
@@ -32,7 +30,6 @@ export async function copies(): Promise<Copies> {
   const owner = ownerOf(config());
   if (!owner) return { owner, lists: {} };
   tokens.set(owner, config().token);
-  forgetLeft(owner).catch(() => {});
   const names = await readdir(folderOf(owner)).catch(() => []);
   const found = await Promise.all(
     names
@@ -90,13 +87,3 @@ function viewOf(bytes: unknown): Uint8Array | undefined {
 /** Deletes all copies of an owner, also those still waiting to be written. */
 export const forgetCopies = (owner: string): Promise<void> =>
   inTurn(() => rm(folderOf(owner), { recursive: true, force: true }));
-
-async function forgetLeft(current: string) {
-  for (const owner of await readdir(userFile("copies"))) {
-    if (owner === current) continue;
-    const names = await readdir(folderOf(owner)).catch(() => []);
-    const files = await Promise.all(names.map((name) => stat(join(folderOf(owner), name))));
-    const used = Math.max(0, ...files.map(({ mtimeMs }) => mtimeMs));
-    if (clock.now() - used > LEFT_MS) await forgetCopies(owner);
-  }
-}

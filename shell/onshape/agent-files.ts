@@ -1,13 +1,14 @@
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { textIn } from "../files";
 import { userFile } from "../installation";
 import { objectIn } from "../json";
 
 const GB = 2 ** 30;
 
 /** Where the agent keeps files of Onshape, and how many bytes at most; `text` is what a person set. */
-export function keepPlace(text: string | undefined, userData: string) {
-  const { dir, maxGB } = objectIn(text ?? "") ?? {};
+export function keepPlace(text: string, userData: string) {
+  const { dir, maxGB } = objectIn(text) ?? {};
   return {
     folder: typeof dir === "string" && dir.startsWith("/") ? dir : join(userData, "onshape"),
     limit: Math.round(
@@ -18,10 +19,8 @@ export function keepPlace(text: string | undefined, userData: string) {
 
 /** Tells the agent where to keep files; nothing while there is no such folder, as on a missing drive. */
 export function onshapeKeepEnv(): Record<string, string> {
-  const file = userFile("onshape-keep.json");
+  const { folder, limit } = keepPlace(textIn(userFile("onshape-keep.json")), userFile());
   try {
-    const text = existsSync(file) ? readFileSync(file, "utf8") : undefined;
-    const { folder, limit } = keepPlace(text, userFile());
     if (!existsSync(dirname(folder))) return {};
     mkdirSync(folder, { recursive: true });
     return { QUARN_ONSHAPE_KEEP: folder, QUARN_ONSHAPE_KEEP_MAX: String(limit) };

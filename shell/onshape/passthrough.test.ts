@@ -116,7 +116,7 @@ test("the agent hears of the login when it changes, or after a while", async () 
 
 test("where the agent keeps its files", () => {
   const usual = { folder: "/data/onshape", limit: 21474836480 };
-  expect(keepPlace(undefined, "/data")).toEqual(usual);
+  expect(keepPlace("", "/data")).toEqual(usual);
   expect(keepPlace('{"dir":"D:\\\\parts","maxGB":0}', "/data")).toEqual(usual);
   expect(keepPlace('{"dir":"/big","maxGB":1.5}', "/data")).toEqual({
     folder: "/big",
