@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import { app, shell } from "electron";
+import { app, session, shell } from "electron";
 import { flushAnalytics } from "./analytics";
 import { image } from "./app-image";
 import { mayQuit } from "./ask-before-quitting";
@@ -52,11 +52,30 @@ export function followQuitting() {
     if (programsEnded) return removeShortcut();
     // Windows would cut them off with the application, in the middle of what they write.
     event.preventDefault();
-    void endPrograms().then(() => {
-      programsEnded = true;
-      quitAgain();
-    });
+    void endPrograms()
+      .then(endReads)
+      .then(() => {
+        programsEnded = true;
+        quitAgain();
+      });
   });
+}
+
+const isReading = () => process.getActiveResourcesInfo().some((what) => what.startsWith("FSReq"));
+
+const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms));
+
+/**
+ * Node ends only once every read is answered. One that a dead drive keeps would hold up the end for
+ * ever, and with it each later start: so the process is then ended from outside.
+ */
+async function endReads() {
+  for (let left = 10; left > 0 && isReading(); left--) await pause(100);
+  if (!isReading()) return;
+  // What the pages keep is written by another process.
+  session.defaultSession.flushStorageData();
+  await pause(500);
+  app.on("quit", () => process.kill(process.pid, "SIGKILL"));
 }
 
 /**

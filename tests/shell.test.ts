@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   cpSync,
@@ -176,6 +176,27 @@ test("it ends after its server program, and a start that comes meanwhile happens
   expect(existsSync(join(data, "host/written"))).toBe(true);
   await app.window.getByRole("tab", { name: "box.stl", selected: true }).waitFor();
 });
+
+test.runIf(process.platform === "linux")(
+  "reads that are never answered hold up neither others nor the end",
+  async () => {
+    app = await openApplication();
+    writeFileSync(join(folder, "box.stl"), "solid box");
+    // To open one waits for somebody who writes to it.
+    const silent = Array.from({ length: 10 }, (_, at) => join(folder, `${at}.stl`));
+    execFileSync("mkfifo", silent);
+    const size = await app.window.evaluate(
+      async ([box = "", ...silent]) => {
+        for (const path of silent) void window.quarn.partBytes(path);
+        return (await window.quarn.partBytes(box)).length;
+      },
+      [join(folder, "box.stl"), ...silent],
+    );
+    expect(size).toBe(9);
+    await app.window.evaluate(() => window.quarn.quit());
+    await app.ended;
+  },
+);
 
 test("whoever ends it while it starts has no server program started anew", async () => {
   const program = copyTo(folder);
