@@ -69,8 +69,8 @@ const FINAL = [
 export const isFinal = (failure: unknown): boolean =>
   failure instanceof ConnectError && FINAL.includes(failure.code);
 
-/** The server does not have what was asked for. Some say so in words alone. */
+/** The server does not have what was asked for. Some say so in words, as does a road that leads nowhere. */
 export const isMissing = (failure: unknown): boolean =>
   failure instanceof ConnectError &&
   (failure.code === Code.NotFound ||
-    (failure.code === Code.Unknown && /not.?found/i.test(failure.rawMessage)));
+    (trouble(failure).problem !== UNREACHABLE && /not.?found/i.test(failure.rawMessage)));

@@ -108,7 +108,7 @@ export class FakeBeds {
         const isAsked = (bed: Bed) => ids.includes(bed.id) || groupIds.includes(bed.groupId);
         const isThere = (id: string) => this.beds.some((bed) => [bed.id, bed.groupId].includes(id));
         if (this.missesGone && ![...ids, ...groupIds].every(isThere))
-          throw new ConnectError("Bed not found", Code.Unknown);
+          throw new ConnectError("Bed not found", Code.InvalidArgument);
         return { beds: this.beds.filter(isAsked) };
       },
       createBed: async ({ folderId }) => {
