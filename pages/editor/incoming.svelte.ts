@@ -51,7 +51,14 @@ export class Incoming {
   }
 
   meantFor(plate: string): Meant {
-    return { plate, choose: this.#selection.onceHere() };
+    const choose = this.#selection.onceHere();
+    return {
+      plate,
+      // What somebody types or is about to press may be for the parts chosen before.
+      choose: (parts) => {
+        if (!typing() && !atOptions()) choose(parts);
+      },
+    };
   }
 
   /** Brings parts in and puts them on; fails when some could not be, after the others are. */
@@ -92,7 +99,7 @@ export class Incoming {
   }
 
   async paste(plate: string, copied: PastedPart[] | Promise<PastedPart[]>): Promise<void> {
-    const to = this.meantFor(plate);
+    const to = { plate, choose: this.#selection.onceHere() };
     const parts = await copied;
     const line = filamentIn(this.#document.plate(plate)?.settings);
     const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
@@ -119,8 +126,7 @@ export class Incoming {
     const what = `${did} ${plural(parts.length, "part")}`;
     const overtaken = (plates: Bed[]) => whyGone(plates, [plate]);
     await timed(label, () => this.#document.putOn(what, run, overtaken));
-    // What somebody types or is about to press may be for the parts chosen before.
-    if (!typing() && !atOptions()) choose(parts.map(({ id }) => id));
+    choose(parts.map(({ id }) => id));
   }
 
   readonly #withRoom: PutOn = (plates, plate, parts) => this.#layouts.put(plates, plate, parts);
