@@ -102,6 +102,9 @@ test("a folder shows its folders by name, then its parts, the newest first", asy
   for (const name of ["old.stl", "NEW.STEP", "notes.txt", "sliced.gcode.3mf", ".part.stl"])
     writeFileSync(file(name), "12345");
   utimesSync(file("old.stl"), 1, 1);
+  writeFileSync(file("b9/far.stl"), "12345");
+  utimesSync(file("b9/far.stl"), 2, 2);
+  symlinkSync(file("b9/far.stl"), file("link.stl"));
 
   const { entries, parent } = await listFolder(desktop.folder);
   expect(parent).toBe(tmpdir());
@@ -111,6 +114,7 @@ test("a folder shows its folders by name, then its parts, the newest first", asy
     "b10",
     "c-link",
     "NEW.STEP",
+    "link.stl",
     "old.stl",
   ]);
   expect(entries.at(-1)).toEqual({

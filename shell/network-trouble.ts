@@ -10,6 +10,7 @@ const TROUBLES: Record<string, NetworkTrouble> = {
   ECONNABORTED: "dropped",
   EPIPE: "dropped",
   UND_ERR_SOCKET: "dropped",
+  UND_ERR_DESTROYED: "dropped",
   ETIMEDOUT: "late",
   UND_ERR_CONNECT_TIMEOUT: "late",
   UND_ERR_HEADERS_TIMEOUT: "late",
