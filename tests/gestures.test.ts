@@ -9,15 +9,16 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-/** No faster than hands are: what the first click brings about is mostly drawn before the second. */
+/** As fast as hands are, however long the page is busy with the first: that is mostly drawn by then. */
 async function doubleClick(target: Locator) {
   await target.hover();
   const { mouse } = app.window;
+  const pressed: Promise<void>[] = [];
   for (const clickCount of [1, 2]) {
-    await mouse.down({ clickCount });
-    await mouse.up({ clickCount });
-    await app.window.waitForTimeout(150);
+    pressed.push(mouse.down({ clickCount }), mouse.up({ clickCount }));
+    await new Promise((done) => setTimeout(done, 150));
   }
+  await Promise.all(pressed);
 }
 
 const ask = (id: string, title: string) =>

@@ -1,5 +1,6 @@
 import type { Attachment } from "svelte/attachments";
 import { fieldTypedIn } from "./meant-for-page";
+import { afterPress } from "./pointer";
 
 /**
  * Keeps the rows of a list where they are while a person presses or drags one or types in one, however
@@ -15,17 +16,12 @@ export class InHand {
   readonly around: Attachment<HTMLElement> = (element) => {
     const listeners = new AbortController();
     const options = { capture: true, passive: true, signal: listeners.signal };
-    const press = () => {
+    const press = async () => {
       this.#pressed = true;
-    };
-    const letGo = () => {
+      await afterPress();
       this.#pressed = false;
     };
     element.addEventListener("pointerdown", press, options);
-    for (const name of ["pointerup", "dragend"]) addEventListener(name, letGo, options);
-    // The mouse's press is cancelled as it becomes a drag, and a finger's as it scrolls.
-    const cancel = ({ pointerType }: PointerEvent) => pointerType === "mouse" || letGo();
-    addEventListener("pointercancel", cancel, options);
     // What is taken out of the page while it is drawn loses the focus in the middle of that.
     const look = () =>
       queueMicrotask(() => {
@@ -35,7 +31,6 @@ export class InHand {
     return () => {
       listeners.abort();
       this.#typedIn = false;
-      letGo();
     };
   };
 

@@ -2,8 +2,8 @@ import { type Component, mount } from "svelte";
 import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { catchLostFocus } from "../kit/lost-focus";
-import { onePressEach } from "../kit/one-press";
-import { pressOnlySeen } from "../kit/seen-press";
+import { countPresses } from "../kit/presses";
+import { dropTypedOn } from "../kit/typed-on";
 import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
 import { ready } from "../server/offline-copies";
@@ -20,9 +20,8 @@ export async function start(
   page: Promise<{ default: Component }>,
 ): Promise<void> {
   const drawn = beginDrawing();
-  // A press that reaches nothing is no first click of two.
-  pressOnlySeen();
-  onePressEach();
+  countPresses();
+  dropTypedOn();
   catchLostFocus();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);

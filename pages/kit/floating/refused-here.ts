@@ -1,19 +1,7 @@
 import { reasonFor } from "../../data/formats";
-import type { Point } from "./placement";
+import { pointerAt } from "../pointer";
 import { refusalText, refuse } from "./refusals";
 import { shownRefusal } from "./shown-refusal.svelte";
-
-let pointer: Point = { x: 0, y: 0 };
-
-if (typeof window !== "undefined") {
-  window.addEventListener(
-    "pointermove",
-    ({ clientX: x, clientY: y }) => {
-      pointer = { x, y };
-    },
-    { capture: true, passive: true },
-  );
-}
 
 let last: unknown;
 
@@ -26,5 +14,5 @@ export function refusedHere(failure: unknown, what = ""): void {
   // Whoever has said it with all words may have passed it on.
   if (!text || (failure === last && shownRefusal.current)) return;
   last = failure;
-  refuse(pointer, what ? reasonFor(what, text) : text);
+  refuse(pointerAt(), what ? reasonFor(what, text) : text);
 }

@@ -3,10 +3,10 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { hide, type Tip, tip } from "./tip";
 
 const bubble = () => document.querySelector<HTMLElement>(".tooltip:not([hidden])")?.textContent;
-let clientX = 0;
+let screenX = 0;
 /** Whoever comes to an element moves on it. */
 function send(at: Element, type: string, pointerType = "mouse") {
-  const init = { pointerType, clientX: ++clientX, bubbles: type !== "pointerleave" };
+  const init = { pointerType, screenX: ++screenX, bubbles: type !== "pointerleave" };
   at.dispatchEvent(new PointerEvent(type, init));
   if (type === "pointerover") at.dispatchEvent(new PointerEvent("pointermove", init));
 }
@@ -37,10 +37,11 @@ test("shows after a rest, and the neighbour's at once", () => {
     element({ text: "Two", key: "⌘2", detail: "More" }).button,
   ];
   // The page was loaded under a pointer that has not moved since.
-  one.dispatchEvent(new PointerEvent("pointerover", { clientX: 5, bubbles: true }));
+  one.dispatchEvent(new PointerEvent("pointerover", { screenX: 5, bubbles: true }));
   vi.advanceTimersByTime(300);
   expect(bubble()).toBeUndefined();
 
+  send(document.body, "pointermove");
   send(one, "pointerover");
   vi.advanceTimersByTime(299);
   expect(bubble()).toBeUndefined();
@@ -60,8 +61,8 @@ test("shows after a rest, and the neighbour's at once", () => {
 
 test("nothing of what slides under a pointer that lies still, until it moves", () => {
   const { button } = element("One");
-  const at = (type: string, clientX: number) =>
-    button.dispatchEvent(new PointerEvent(type, { clientX, clientY: 5, bubbles: true }));
+  const at = (type: string, screenX: number) =>
+    button.dispatchEvent(new PointerEvent(type, { screenX, screenY: 5, bubbles: true }));
   at("pointermove", 5);
   at("pointerover", 5);
   vi.advanceTimersByTime(300);
@@ -94,7 +95,9 @@ test("one that follows the pointer goes with it, until the wheel is turned", () 
   send(button, "pointerover");
   vi.advanceTimersByTime(300);
   const at = (clientX: number) => {
-    button.dispatchEvent(new PointerEvent("pointermove", { clientX, bubbles: true }));
+    button.dispatchEvent(
+      new PointerEvent("pointermove", { clientX, screenX: clientX, bubbles: true }),
+    );
     return document.querySelector<HTMLElement>(".tooltip")?.style.translate;
   };
   expect([at(100), at(180)]).toEqual(["100px 8px", "180px 8px"]);

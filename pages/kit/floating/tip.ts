@@ -1,6 +1,7 @@
 import type { Attachment } from "svelte/attachments";
 import { forcedTheme, forceTheme } from "../forced-theme";
-import { type Point, placeTip, pointerBox, type TipSide } from "./placement";
+import { isResting, onMove, pointerAt } from "../pointer";
+import { placeTip, pointerBox, type TipSide } from "./placement";
 import "./tip.css";
 
 interface TipWords {
@@ -34,8 +35,6 @@ interface Held {
 }
 
 const held = new WeakMap<Element, Held>();
-/** Where it was seen last; nowhere at first. */
-const pointer: Point = { x: Number.NaN, y: Number.NaN };
 /** What slid under the pointer while that lay still: nobody asks about it until the pointer moves. */
 let slidUnder: PointerEvent | undefined;
 let bubble: HTMLElement | undefined;
@@ -173,7 +172,7 @@ function fill(element: Element, words: TipWords): void {
 function place(bubble: HTMLElement, element: Element, { follow, side }: TipWords): void {
   const { clientWidth: width, clientHeight: height } = document.documentElement;
   const { left, top } = placeTip(
-    follow ? pointerBox(pointer) : element.getBoundingClientRect(),
+    follow ? pointerBox(pointerAt()) : element.getBoundingClientRect(),
     bubble.getBoundingClientRect(),
     { width, height },
     side,
@@ -198,21 +197,18 @@ function made(tag: string, text: string): HTMLElement {
   return element;
 }
 
-/** Tells whether the pointer is elsewhere than before: a window that comes up tells of a move too. */
-function follow({ clientX, clientY }: PointerEvent): boolean {
-  const isSame = clientX === pointer.x && clientY === pointer.y;
-  pointer.x = clientX;
-  pointer.y = clientY;
-  return !isSame;
-}
-
 function entered(event: PointerEvent): void {
   // An element that went from under the pointer was never left.
   if (owner?.isConnected === false) hide();
-  const isFirst = Number.isNaN(pointer.x);
-  const hasMoved = follow(event) && !isFirst;
-  slidUnder = hasMoved ? undefined : event;
-  if (hasMoved) beginIn(event);
+  slidUnder = isResting(event) ? event : undefined;
+  if (!slidUnder) beginIn(event);
+}
+
+function moved(): void {
+  if (slidUnder) beginIn(slidUnder);
+  slidUnder = undefined;
+  const words = owner && isShown() ? wordsOf(owner) : undefined;
+  if (owner && bubble && words?.follow) place(bubble, owner, words);
 }
 
 /** The innermost element with a tooltip among those that the pointer has come into. */
@@ -246,14 +242,7 @@ function focused({ target }: FocusEvent): void {
 const changes = typeof window === "undefined" ? undefined : new MutationObserver(refill);
 if (typeof window !== "undefined") {
   const early = { capture: true, passive: true };
-  const moved = (event: PointerEvent) => {
-    if (!follow(event)) return;
-    if (slidUnder) beginIn(slidUnder);
-    slidUnder = undefined;
-    const words = owner && isShown() ? wordsOf(owner) : undefined;
-    if (owner && bubble && words?.follow) place(bubble, owner, words);
-  };
-  addEventListener("pointermove", moved, early);
+  onMove(moved);
   addEventListener("pointerover", entered, early);
   addEventListener("focusin", focused, early);
   addEventListener("scroll", hide, early);

@@ -43,7 +43,7 @@ export class ViewCube {
     this.el.className = "view-cube";
     this.el.role = "group";
     this.el.ariaLabel = "View cube";
-    this.el.dataset.steered = "";
+    this.el.dataset.repeats = "";
     this.el.style.top = `${INSET - SIZE / 2}px`;
     this.el.style.right = `${INSET - SIZE / 2}px`;
     this.#faces = FACES.map((one) => {

@@ -127,9 +127,17 @@ const cases: [string, (page: Page) => Promise<unknown>, string][] = [
     "two",
   ],
   [
-    "it stands in what only the person steers",
+    "it shows its own state",
     async (page) => {
-      await mark(page, "bench", "data-steered");
+      await mark(page, "three", "aria-pressed");
+      await change(page, "goes");
+    },
+    "three",
+  ],
+  [
+    "the person's own press brought it, however late",
+    async (page) => {
+      await page.evaluate(() => document.getElementById("two")?.setAttribute("aria-busy", "true"));
       await change(page, "goes");
     },
     "three",
