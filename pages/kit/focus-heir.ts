@@ -1,6 +1,9 @@
 import { OPTION } from "./tab-stop";
 
 const CONTROL = "a[href], button, input, select, textarea, [tabindex]";
+/** The next Enter would change what it is about. */
+const CHOICE =
+  '[role="radio"], [role="switch"], [role="checkbox"], [role="combobox"], input, select';
 /** One of several alike, which takes the focus itself. */
 const ROW = `${OPTION}, [role="tab"]`;
 const ITEM = `${ROW}, article, li`;
@@ -73,14 +76,14 @@ function beside(gone: Element, around: Element, before?: Element, after?: Elemen
 const isItem = (element: Element): boolean =>
   element.matches(ITEM) || element.querySelectorAll(ITEM).length === 1;
 
-/** Where to begin in something: at the row that it is, its heading or its first control. */
+/** Where to begin in something: at the row that it is, its heading, or its first control if no choice. */
 function entryOf(element: Element): HTMLElement | undefined {
-  for (const kind of [ROW, HEADING, CONTROL]) {
-    const all = [element, ...element.querySelectorAll(kind)];
-    const found = all.find((one) => one.matches(kind) && canFocus(one));
-    if (found) return found as HTMLElement;
-  }
-  return undefined;
+  const first = (kind: string) =>
+    [element, ...element.querySelectorAll<HTMLElement>(kind)].find(
+      (one) => one.matches(kind) && canFocus(one),
+    ) as HTMLElement | undefined;
+  const found = (isItem(element) && first(ROW)) || first(HEADING) || first(CONTROL);
+  return found?.matches(CHOICE) ? undefined : found;
 }
 
 /**

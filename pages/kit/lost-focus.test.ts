@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 
 const at = (selector: string) => document.querySelector(selector) as HTMLElement;
-const settled = () => new Promise((done) => setTimeout(done, 5));
+const settled = () => new Promise((done) => setTimeout(done, 20));
 /** Does something to the element with the focus: a browser first takes the focus from it, and tells so. */
 async function take(change: (element: HTMLElement) => void) {
   const element = document.activeElement as HTMLElement;
@@ -29,6 +29,7 @@ test.each<[string, string, (element: HTMLElement) => void, string]>([
   ["what took its place", "#clear", (it) => it.replaceWith(link("Undo")), "Undo"],
   ["that, though it came first", "#clear", comeFirst, "Undo"],
   ["the heading of what it stood in", "#clear", (it) => it.parentElement?.remove(), "Plate"],
+  ["that, and not to a choice", "#clear", (it) => it.replaceWith(choices()), "Plate"],
   ["the page's heading", "#clear", () => at("#plate").remove(), "Printers"],
   ["the page's, though it stands below", "#back", (it) => it.remove(), "Printers"],
   ["what names one of several", "#clear-alder", (it) => it.remove(), "Alder"],
@@ -86,6 +87,13 @@ test("who presses beside a control leaves it, and who comes back from another wi
 function comeFirst(element: HTMLElement): void {
   element.after(link("Undo"));
   element.remove();
+}
+
+function choices(): HTMLElement {
+  const colors = document.createElement("div");
+  colors.innerHTML = `<button role="radio">Red</button>
+    <p role="option" tabindex="-1">Blue</p><p role="option" tabindex="-1">Green</p>`;
+  return colors;
 }
 
 function link(text: string): HTMLElement {
