@@ -128,7 +128,7 @@ async function looksIn(file: FileRef, name: string): Promise<Look[]> {
 }
 
 /** What can be opened, for whoever tried something else. */
-export const OPENS = "quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.";
+const OPENS = "quarn opens STL, 3MF, STEP, OBJ, AMF, glTF and FBX files, and zips of them.";
 
 const nothingIn = (name: string) => `There are no 3D files in ${name}. ${OPENS}`;
 

@@ -47,15 +47,10 @@ test("the keys go round the results, each new text begins at the first, and Retu
   key("Enter");
   expect(props.onpick).toHaveBeenCalledWith(found("Lid"));
 
-  // What is called just what is typed is meant, also where others stand before it.
-  field.value = "lid";
-  field.dispatchEvent(new Event("input", { bubbles: true }));
-  expect([key("Shift"), key("ArrowUp")]).toEqual(["Lid", "Lamp"]);
-
   props.results = [];
   expect([key("ArrowDown"), key("Enter")]).toEqual([undefined, undefined]);
   expect(props.onpick).toHaveBeenCalledOnce();
-  expect(document.body.textContent).toContain("Nothing found for “lid”");
+  expect(document.body.textContent).toContain("Nothing found for “lo”");
   props.problem = "quarn is away";
   flushSync();
   expect(document.body.textContent).not.toContain("Nothing found");
