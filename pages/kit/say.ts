@@ -1,3 +1,5 @@
+import { topSheet } from "./floating/layers";
+
 let region: HTMLElement | undefined;
 const words: string[] = [];
 
@@ -9,17 +11,25 @@ const SOON = 100;
  * what the focus went to be told first.
  */
 export function say(text: string): void {
-  if (typeof document === "undefined" || words.push(text) > 1) return;
-  region ??= document.body.appendChild(document.createElement("div"));
-  region.className = "unseen";
-  region.role = "status";
-  region.textContent = "";
+  if (typeof document !== "undefined" && words.push(text) === 1) speakSoon();
+}
+
+/** Some hear nothing that stands beside an open dialog. */
+function speakSoon(): void {
+  const said = document.createElement("div");
+  said.className = "unseen";
+  said.role = "status";
+  region?.remove();
+  region = said;
+  (topSheet() ?? document.body).append(said);
   setTimeout(() => {
+    // The dialog was closed meanwhile.
+    if (!said.isConnected) return speakSoon();
     // A paragraph each, between which a pause is made.
-    for (const said of words.splice(0)) {
+    for (const text of words.splice(0)) {
       const line = document.createElement("p");
-      line.textContent = said;
-      region?.append(line);
+      line.textContent = text;
+      said.append(line);
     }
   }, SOON);
 }

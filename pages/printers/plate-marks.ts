@@ -1,4 +1,5 @@
 import type { PlateMark, Printer } from "../../protocol";
+import { say } from "../kit/say";
 import { live } from "../server/live.svelte";
 import { printers } from "../server/transport";
 
@@ -11,15 +12,16 @@ export function saidMark({ plateMark }: Printer): PlateMark | undefined {
 export const lastOn = (printerId: string) => live.printer(printerId)?.current?.jobId ?? "";
 
 /** Says whether the plate is clear after a print; every page shows it at once. */
-export function markPlate(
+export async function markPlate(
   printerId: string,
   clear: boolean,
   note = "",
   jobId = lastOn(printerId),
 ): Promise<void> {
-  return live.changePrinter(
+  await live.changePrinter(
     printerId,
     (printer) => ({ ...printer, plateClear: clear }),
     () => printers.setPlateClear({ printerId, clear, note, jobId }),
   );
+  say(`The plate of ${live.printer(printerId)?.name} is ${clear ? "clear" : "not clear"}`);
 }

@@ -51,8 +51,11 @@ function layers(): Layer[] {
   return open.filter((layer) => layer.panel.checkVisibility()).reverse();
 }
 
+export const topSheet = (): HTMLElement | undefined =>
+  layers().find(({ kind }) => kind === "sheet")?.panel;
+
 /** A sheet lies over the page: what the person does now is for that. */
-export const underSheet = (): boolean => layers().some(({ kind }) => kind === "sheet");
+export const underSheet = (): boolean => topSheet() !== undefined;
 
 /** Closes popovers and menus, as a press beside them does: another page comes under them. */
 export function closePopovers(): void {
@@ -151,7 +154,7 @@ const REACHABLE = "a[href], button, input, select, textarea, [tabindex]";
 
 /** While a sheet is open, Tab goes round in it. */
 function keepTab(event: KeyboardEvent): void {
-  const sheet = layers().find((layer) => layer.kind === "sheet")?.panel;
+  const sheet = topSheet();
   if (!sheet) return;
   const stops = [...sheet.querySelectorAll<HTMLElement>(REACHABLE)].filter(
     (stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.checkVisibility(),
