@@ -104,7 +104,7 @@ const row = (name: string) => app.window.getByRole("option").filter({ hasText: n
 /** Each page, and what opens on it. */
 const PAGES: Record<string, [() => Navigation, (() => Promise<unknown>)?, (() => unknown)?]> = {
   printers: [() => "/printers"],
-  "the printers' gauges": [() => "/printers", () => press(/^Printers: .* printing/), leave],
+  "the printers' gauges": [() => "/printers", () => press(/printers printing/), leave],
   "adding a printer": [() => "/printers?add=1", undefined, leave],
   "the code of a printer that was found": [
     () => "/printers?add=1",

@@ -163,7 +163,7 @@ test("the list of printers that gave way to their gauges stays closed in a narro
   const { window } = app;
   const wide = (width: number) => window.setViewportSize({ width, height: 700 });
   await wide(860);
-  const list = window.getByRole("button", { name: /^Printers: .* printing$/ });
+  const list = window.getByRole("button", { name: /printers printing$/ });
   await list.click();
   await window.getByRole("dialog", { name: "Printers" }).waitFor();
   await wide(1600);

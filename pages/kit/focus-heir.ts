@@ -1,9 +1,9 @@
 import { OPTION } from "./tab-stop";
 
 const CONTROL = "a[href], button, input, select, textarea, [tabindex]";
-/** The next Enter would change what it is about. */
+/** With the next Enter or two, the person would change what it is about. */
 const CHOICE =
-  '[role="radio"], [role="switch"], [role="checkbox"], [role="combobox"], input, select';
+  '[role="radio"], [role="switch"], [role="checkbox"], [aria-haspopup], [role="combobox"], input, select';
 /** One of several alike, which takes the focus itself. */
 const ROW = `${OPTION}, [role="tab"]`;
 const ITEM = `${ROW}, article, li`;
@@ -53,10 +53,10 @@ export function heirOf(place: Place): HTMLElement | undefined {
   if (!gone) return canFocus(around) ? around : above(around.parentElement ?? around, around);
   const isBeside = (element: Element) => element.parentElement === around && isThere(element);
   const [before, after] = [gone.before.find(isBeside), gone.after.find(isBeside)];
-  return (
-    (gone.element.matches(PAGE) ? undefined : beside(gone.element, around, before, after)) ??
-    above(around, after)
-  );
+  const next = gone.element.matches(PAGE) ? undefined : beside(gone.element, around, before, after);
+  // From a deed nobody is led into a choice.
+  const leads = !next?.matches(CHOICE) || place[0]?.element.matches(CHOICE);
+  return (leads && next) || above(around, after);
 }
 
 function beside(gone: Element, around: Element, before?: Element, after?: Element) {
@@ -76,14 +76,13 @@ function beside(gone: Element, around: Element, before?: Element, after?: Elemen
 const isItem = (element: Element): boolean =>
   element.matches(ITEM) || element.querySelectorAll(ITEM).length === 1;
 
-/** Where to begin in something: at the row that it is, its heading, or its first control if no choice. */
+/** Where to begin in something: at the row that it is, its heading or its first control. */
 function entryOf(element: Element): HTMLElement | undefined {
   const first = (kind: string) =>
     [element, ...element.querySelectorAll<HTMLElement>(kind)].find(
       (one) => one.matches(kind) && canFocus(one),
     ) as HTMLElement | undefined;
-  const found = (isItem(element) && first(ROW)) || first(HEADING) || first(CONTROL);
-  return found?.matches(CHOICE) ? undefined : found;
+  return (isItem(element) && first(ROW)) || first(HEADING) || first(CONTROL);
 }
 
 /**
