@@ -5,6 +5,7 @@ import { isOpenable } from "../bridge/file-names";
 import type { Navigation } from "../bridge/navigation";
 import { ONSHAPE } from "../bridge/onshape";
 import { startedBy } from "./app-image";
+import { patiently } from "./patiently";
 
 /** Passed by the system when it starts the application at login. */
 export const AT_LOGIN = "--at-login";
@@ -57,14 +58,19 @@ function pathOf(argument: string): string {
   }
 }
 
-async function isFile(path: string): Promise<boolean> {
-  try {
-    return (await stat(path)).isFile();
-  } catch (error) {
-    // Where it is there and cannot be looked at, whoever opens it is told why.
-    return !["ENOENT", "ENOTDIR"].includes(Object(error).code);
-  }
-}
+/** How long a window waits for a file that it is to open. */
+const FOUND_MS = 1000;
+
+/** What is there and cannot be looked at counts too: whoever opens it is told why. */
+const isFile = patiently(
+  (path) =>
+    stat(path).then(
+      (found) => found.isFile(),
+      (error) => !["ENOENT", "ENOTDIR"].includes(Object(error).code),
+    ),
+  FOUND_MS,
+  () => true,
+);
 
 const HOSTS = [
   "onshape",

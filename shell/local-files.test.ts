@@ -33,12 +33,13 @@ vi.mock("electron", () => ({
 const silent = vi.hoisted(() => ({ drive: "", asked: 0 }));
 vi.mock("node:fs/promises", async (real) => {
   const files = await real<typeof import("node:fs/promises")>();
-  const realpath = (path: string) => {
-    if (path !== silent.drive) return files.realpath(path);
+  const unlessSilent = (read: (path: string) => Promise<unknown>) => (path: string) => {
+    if (path !== silent.drive) return read(path);
     silent.asked++;
     return new Promise(() => {});
   };
-  return { ...files, realpath };
+  const { realpath, stat } = files;
+  return { ...files, realpath: unlessSilent(realpath), stat: unlessSilent(stat) };
 });
 
 const shaOf = (text: string) => createHash("sha256").update(text).digest("hex");
@@ -140,6 +141,12 @@ test("a folder that does not answer is asked once, and holds up nobody for long"
   const answer = { error: "Downloads does not answer", parent: desktop.folder };
   expect(await Promise.all(both)).toMatchObject([answer, answer]);
   expect(silent.asked).toBe(2);
+  const around = listFolder(desktop.folder);
+  await vi.waitFor(() => expect(silent.asked).toBe(3));
+  vi.advanceTimersByTime(1000);
+  expect((await around).entries).toContainEqual(
+    expect.objectContaining({ name: "Downloads", folder: true }),
+  );
   vi.useRealTimers();
 });
 

@@ -9,6 +9,7 @@ import { isStored, putBlob } from "./blob-cache";
 import { config } from "./config";
 import { messageOf } from "./forwarding/network-errors";
 import { hashOf } from "./hash-file";
+import { patiently } from "./patiently";
 import { quarnKey } from "./quarn-key";
 import { surroundings } from "./surroundings";
 import { usualFolder } from "./usual-folder";
@@ -20,10 +21,10 @@ const MAX_PART = 512 * MIB;
 /** In small pieces, of which fewer bytes pile up before they are cleared away. */
 const SENT_BY = { highWaterMark: 32 * 1024 };
 
-/** How long a folder may take to tell what is in it: a drive whose disks were asleep wakes them first. */
-const LISTED_MS = 30_000;
-/** How long all places wait for one that does not say whether it is there. */
-const FOUND_MS = 1000;
+/** How long what is opened may take to answer: a drive whose disks were asleep wakes them first. */
+const OPENED_MS = 30_000;
+/** How long a list waits for one place or folder in it. */
+const LISTED_MS = 1000;
 
 const isHidden = (name: string) => name.startsWith(".");
 const isShown = (name: string) => !isHidden(name);
@@ -31,26 +32,21 @@ const isPart = (name: string) => !isHidden(name) && isPartFile(name);
 
 const details = (path: string) => stat(path).catch(() => undefined);
 
-/**
- * Reads about a path, and not again until that is answered: a drive that has stopped answering keeps a
- * thread for each read. Who asks waits for so long, and then gets `late`.
- */
-function patiently<T>(read: (path: string) => Promise<T>, ms: number, late: (path: string) => T) {
-  const waiting = new Map<string, Promise<T>>();
-  return (path: string): Promise<T> => {
-    const answer = waiting.get(path) ?? read(path).finally(() => waiting.delete(path));
-    waiting.set(path, answer);
-    return Promise.race([
-      answer,
-      new Promise<T>((done) => setTimeout(() => done(late(path)), ms).unref()),
-    ]);
-  };
-}
+const silent = (path: string) => `${basename(path) || path} does not answer`;
+
+/** Looks at a file that is opened, whose drive may be gone since it was listed. */
+const lookAt = patiently(
+  (path) => stat(path),
+  OPENED_MS,
+  (path) => {
+    throw new Error(silent(path));
+  },
+);
 
 /** The real path of a folder; empty for anything else. Whoever opens a silent one is told. */
 const folderAt = patiently(
   async (path) => ((await details(path))?.isDirectory() ? realpath(path).catch(() => "") : ""),
-  FOUND_MS,
+  LISTED_MS,
   (path) => path,
 );
 
@@ -85,8 +81,8 @@ async function drives(): Promise<Place[]> {
 }
 
 /** The folders and parts of a folder. */
-export const listFolder = patiently(read, LISTED_MS, (path) =>
-  listingOf(path, { error: `${basename(path) || path} does not answer` }),
+export const listFolder = patiently(read, OPENED_MS, (path) =>
+  listingOf(path, { error: silent(path) }),
 );
 
 function listingOf(path: string, found: Partial<FolderListing>): FolderListing {
@@ -101,7 +97,9 @@ async function read(path: string): Promise<FolderListing> {
     const files = await readdir(path, { withFileTypes: true });
     // A folder may hold thousands of files that are no parts: of those nothing more is asked.
     const shown = files.filter((file) => (file.isFile() ? isPart : isShown)(file.name));
-    const found = await Promise.all(shown.map(({ name }) => entryOf(join(path, name))));
+    const found = await Promise.all(
+      shown.map((file) => (file.isFile() ? entryOf : entryBeyond)(join(path, file.name))),
+    );
     const entries = found.filter((entry) => entry !== undefined).sort(inOrder());
     return listingOf(path, { real, entries });
   } catch (failure) {
@@ -118,6 +116,12 @@ async function entryOf(path: string): Promise<FolderEntry | undefined> {
   return { name, path, folder: isFolder, size, modified: found.mtimeMs };
 }
 
+/** Folders and links may lead to another drive, which need not answer: its name says what it may be. */
+const entryBeyond = patiently(entryOf, LISTED_MS, (path) => {
+  const name = basename(path);
+  return { name, path, folder: !isPart(name), size: 0, modified: 0 };
+});
+
 /** Folders by name, then files, the newest first. */
 function inOrder() {
   // The rules take long to load, so no start does it.
@@ -131,7 +135,7 @@ function inOrder() {
 export async function partBytes(path: string): Promise<Bytes> {
   const name = basename(path);
   if (!isPart(name)) throw new Error(`${name} is not a part quarn takes`);
-  if ((await stat(path)).size > MAX_PART) throw new Error(`${name} is too big to draw`);
+  if ((await lookAt(path)).size > MAX_PART) throw new Error(`${name} is too big to draw`);
   return readFile(path);
 }
 
@@ -156,7 +160,7 @@ const sent = new Map<string, string>();
 
 /** Sends a file under a name of its own; `at` is where the person has it. */
 export async function upload(path: string, name: string, at: string): Promise<UploadResult> {
-  const { size, mtimeMs } = await stat(path);
+  const { size, mtimeMs } = await lookAt(path);
   // Asked anew after the hashing, during which this computer may have joined another quarn.
   const key = () => [quarnKey(config()), size, mtimeMs, path].join(" ");
   let sha256 = sent.get(key());
