@@ -3,12 +3,12 @@ export const LINE_PITCH = 1.7;
 
 /** The room that letters take, in heights of capitals. */
 const WIDTHS: readonly (readonly [width: number, letters: string])[] = [
-  [0.4, " '!,.:;Iijl|"],
+  [0.4, " '’!,.:;Iijlıł|"],
   [0.55, '"()/[\\]frt{}-_'],
   [0.75, "*1?^`s"],
-  [0.85, "27EFJLacehknouvxyz"],
-  [0.95, "#$&+0345689<=>BKPRSTXZbdgpq~"],
-  [1.05, "ACDGHNUVY"],
+  [0.85, "27EFJLacehknoøuvxyz"],
+  [0.95, "#$&+0345689<=>BKPRSTXZbdgpqß~"],
+  [1.05, "ACDGHNØUVY"],
   [1.15, "%OQw"],
   [1.25, "Mm"],
   [1.45, "@W"],
@@ -18,11 +18,15 @@ const OTHER = 1.25;
 
 const widths = new Map(WIDTHS.flatMap(([width, letters]) => [...letters].map((it) => [it, width])));
 
+/** An accent takes no room of its own. */
+const widthOf = (letter: string) =>
+  widths.get(letter) ?? widths.get(letter.normalize("NFD").charAt(0)) ?? OTHER;
+
 /** Where each letter of a line stands, from where its room begins, in heights of capitals. */
 export function lettersOf(line: string): { letter: string; x: number; width: number }[] {
   let x = 0;
-  return [...line].map((letter) => {
-    const width = widths.get(letter) ?? OTHER;
+  return [...line.normalize()].map((letter) => {
+    const width = widthOf(letter);
     x += width;
     return { letter, x: x - width, width };
   });
