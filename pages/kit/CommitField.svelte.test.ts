@@ -9,7 +9,11 @@ afterEach(() => {
 });
 
 test("what was typed for one thing reaches that one, also when the page turns to another", () => {
-  const thing = $state({ id: "hinge", name: "Hinge" });
+  let thing = $state.raw({ id: "hinge", name: "Hinge" });
+  const read = (change: Partial<typeof thing>) => {
+    thing = { ...thing, ...change };
+    flushSync();
+  };
   const named: string[][] = [];
   field = mount(CommitField, {
     target: document.body,
@@ -31,9 +35,12 @@ test("what was typed for one thing reaches that one, also when the page turns to
     flushSync();
   };
 
+  type("Hinge, l");
+  // Its record is read anew meanwhile.
+  read({});
+  expect([named, box.value]).toEqual([[], "Hinge, l"]);
   type("Hinge, left");
-  Object.assign(thing, { id: "clip", name: "Clip" });
-  flushSync();
+  read({ id: "clip", name: "Clip" });
   expect(named).toEqual([["hinge", "Hinge, left"]]);
   expect(box.value).toBe("Clip");
 
