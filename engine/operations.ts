@@ -1,6 +1,6 @@
 import { check } from "./check";
 import { arrange, orient, put } from "./layouts";
-import { markOnFace, marks, placeTexts } from "./marks/marks";
+import { markOnFace, marks } from "./marks/marks";
 import type { Meshes } from "./meshes";
 import type { Action, Operation, Operations, Unanswered } from "./records";
 import { Refusal } from "./refusal";
@@ -20,7 +20,6 @@ const DOES: Does = {
   check: (asks, meshes) => ({ checked: check(asks, meshes) }),
   marks,
   markOnFace,
-  placeTexts,
 };
 
 /** The meshes that an action is about. */

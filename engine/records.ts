@@ -184,7 +184,6 @@ export interface Operations {
     asks: { items: EngineItem[]; mark: string; point: Vector; normal: Vector };
     answers: { place: MarkFrame };
   };
-  placeTexts: { asks: { items: EngineItem[] }; answers: { textMarks?: EngineText[] } };
 }
 
 export type Operation = keyof Operations;

@@ -28,6 +28,9 @@ export const frameOf = ({ origin, u, normal, capHeight }: Lying): MarkFrame => (
   CapHeight: capHeight,
 });
 
+export const middleOf = ({ origin, u, normal, w, h }: Lying): Vector =>
+  sum(origin, times(u, w / 2), times(cross(normal, u), h / 2));
+
 /** Whether a mark lies in a plane. */
 export function isBeside(
   { origin, normal }: Lying,

@@ -3,9 +3,9 @@ import { disc, pierced, polygon, raised, rounded } from "../../standins/quarn/me
 import { joined, moved } from "../../standins/quarn/mesh/soup";
 import { writeStl } from "../../standins/quarn/mesh/stl";
 import { Meshes } from "../meshes";
-import type { EngineItem, EngineMark } from "../records";
+import type { EngineItem, EngineMark, MarkFrame } from "../records";
 import { Refusal } from "../refusal";
-import { markOnFace, marks, placeTexts } from "./marks";
+import { markOnFace, marks } from "./marks";
 
 const meshes = new Meshes();
 const base = polygon([
@@ -50,14 +50,20 @@ test("the id and what stands under it are one mark, straight in the middle of th
   expect(own.y0 > y1 + 1 || own.y1 < y0 - 1 || own.x0 > x1 + 1 || own.x1 < x0 - 1).toBe(true);
 });
 
-test("a mark keeps off holes, and says so when a person put it on one or no face has room", () => {
+test("a mark keeps off holes, also where a person put it on one, and says so when no face has room", () => {
   const [id] = marksOf(item("holed")) as [EngineMark];
-  const { x0, x1 } = reach(id);
-  expect(x1 < 27 || x0 > 33).toBe(true);
+  const isOffHole = (mark: EngineMark) => {
+    const { x0, x1, y0, y1 } = reach(mark);
+    return x1 < 27 || x0 > 33 || y1 < 7 || y0 > 13;
+  };
+  expect(isOffHole(id)).toBe(true);
 
   const onHole = { ...id.place, Origin: { X: 25, Y: 8, Z: 4 } } as EngineMark["place"];
-  const [kept] = marksOf(item("holed", { place: onHole }));
-  expect(kept).toMatchObject({ place: onHole, problem: expect.stringMatching(/^It does not lie/) });
+  const [beside] = marksOf(item("holed", { place: onHole })) as [EngineMark];
+  expect([beside.problem, isOffHole(beside)]).toEqual([undefined, true]);
+  const inAir = { ...id.place, Origin: { X: 25, Y: 8, Z: 9 } } as EngineMark["place"];
+  const [kept] = marksOf(item("holed", { place: inAir }));
+  expect(kept).toMatchObject({ place: inAir, problem: expect.stringMatching(/^It does not lie/) });
 
   const [none] = marksOf(item("small"));
   expect(none?.place).toBeUndefined();
@@ -88,16 +94,37 @@ test("a pressed face takes the mark as near as it can and as small as it must", 
   expect(() => press("holed", 58, 2)).toThrow(Refusal);
 });
 
-test("only texts without a place are given one", () => {
-  const placed = marksOf(item("block"))[0]?.place;
-  const texts = [
-    { id: "a", text: "Left", place: placed },
-    { id: "b", text: "Right" },
-  ];
-  const { textMarks } = placeTexts({ items: [item("block", { textMarks: texts })] }, meshes);
-  expect(textMarks[0]).toEqual(texts[0]);
-  expect(textMarks[1]?.place).toBeDefined();
-  expect(marksOf(item("block", { textMarks })).map(({ problem }) => problem)).toEqual(
-    Array(3).fill(undefined),
-  );
+test("a text that nobody has put anywhere is cut whole, in the middle and smaller if need be", () => {
+  const texts = (text: string, place?: MarkFrame) =>
+    marksOf(
+      item("holed", { engrave: false, textMarks: [{ id: "a", text, place }] }),
+    )[0] as EngineMark;
+  for (const [words, cap] of [
+    ["Anna", 3.5],
+    ["Happy birthday, Grandmother", 2.5],
+  ] as const) {
+    const text = texts(words);
+    expect([text.problem, text.place?.CapHeight]).toEqual([undefined, cap]);
+  }
+  // Only its size was chosen.
+  const none = { X: 0, Y: 0, Z: 0 };
+  const large = texts("Anna", { Origin: none, U: none, Normal: none, CapHeight: 6 });
+  expect([large.problem, large.place?.CapHeight]).toEqual([undefined, 6]);
+  const long = texts("Happy birthday, dear Grandmother in Oslo");
+  expect([long.place, long.problem]).toEqual([undefined, expect.stringMatching(/even 2 mm high/)]);
+});
+
+test("a mark that was put somewhere stays there, or as near as it is cut whole with other words", () => {
+  const put = { Origin: { X: 44, Y: 3, Z: 30 }, U: { X: 1, Y: 0, Z: 0 } };
+  const place = { ...put, Normal: { X: 0, Y: 0, Z: 1 }, CapHeight: 4 };
+  const id = (uid: string) => marksOf(item("block", { uid, place }))[0] as EngineMark;
+  expect(id("il1").place).toEqual(place);
+  const wide = id("wmwm");
+  expect(wide).toMatchObject({ problem: undefined, place: { CapHeight: 4, Normal: { Z: 1 } } });
+  expect(reach(wide).x1).toBeLessThan(60 - 1.5);
+  expect(reach(wide).x1).toBeGreaterThan(60 - 2.5);
+  const text = { id: "a", text: "Left", place };
+  const [own, other] = marksOf(item("block", { uid: "il1", place, textMarks: [text] }));
+  expect([own?.place, other?.problem]).toEqual([place, undefined]);
+  expect(other?.place).not.toEqual(place);
 });

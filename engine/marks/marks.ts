@@ -4,15 +4,14 @@ import type { Meshes } from "../meshes";
 import type { EngineItem, EngineMark, MarkFrame, Operations } from "../records";
 import { Refusal } from "../refusal";
 import { STRAIGHT } from "../turn";
-import { dot, unit } from "../vectors";
+import { dot, unit, type Vector } from "../vectors";
 import { type Cut, cutFor, cutsOf } from "./cuts";
-import { flatAt } from "./flats";
-import { frameOf, type Lying, vectorOf } from "./lying";
+import { type Flat, flatAt } from "./flats";
+import { frameOf, type Lying, middleOf, vectorOf } from "./lying";
 import { nameOf } from "./reading";
-import { byPreference, isOn, meets, sheetsOf } from "./sheet";
+import { byPreference, isOn, meets, type Sheet, sheetAlong, sheetsOf } from "./sheet";
 
 // Heights of capitals, in mm.
-const USUAL = 3.5;
 const LEAST = 2;
 const STEP = 0.25;
 
@@ -23,6 +22,8 @@ const AIRY = 1.5;
 
 const NO_ROOM =
   "No flat face has room for it at the usual size. Pick a face to have it cut smaller.";
+
+const NO_ROOM_FOR_TEXT = `No flat face has room for it, even ${LEAST} mm high.`;
 
 interface Marked {
   cut: Cut;
@@ -60,56 +61,72 @@ export function markOnFace(
 ): { place: MarkFrame } {
   const [item] = items as [EngineItem];
   const mesh = meshes.get(item.mesh);
-  const { lines, place } = cutFor(item, mark);
+  const { lines, cap } = cutFor(item, mark);
   const others = cutsOf(item).flatMap((cut) =>
     cut.id !== mark && cut.place ? [lyingAt(cut.place, cut.lines)] : [],
   );
   const way = unit(vectorOf(normal));
   const at = vectorOf(point);
   const sheets = sheetsOf(mesh, flatAt(mesh, way, dot(way, at)), item.rotation ?? STRAIGHT);
-  const usual = Math.max(LEAST, place?.CapHeight ?? USUAL);
-  for (let less = 0; usual - less > LEAST - STEP; less += STEP) {
-    const cap = Math.max(LEAST, usual - less);
-    const size = { ...boxOf(lines, cap), capHeight: cap };
-    for (const sheet of sheets) {
-      const lying = sheet.place(size, margin(cap) + SAFETY, sheet.spotOf(at), others);
-      if (lying) return { place: frameOf(lying) };
-    }
-  }
+  const lying = nearTo(at, sheets, lines, cap, others);
+  if (lying) return { place: frameOf(lying) };
   throw new Refusal(`That face has no room for it, even ${LEAST} mm high. Pick a larger flat one.`);
-}
-
-/** A part's text marks, those without a place put where they have room. */
-export function placeTexts({ items }: Operations["placeTexts"]["asks"], meshes: Meshes) {
-  const [item] = items as [EngineItem];
-  const marked = new Map(
-    marksOn(item, meshes.get(item.mesh)).map(({ cut, lying }) => [cut.id, lying]),
-  );
-  return {
-    textMarks: item.marks.textMarks.map((text) => {
-      const lying = marked.get(text.id);
-      return { ...text, place: text.place ?? (lying && frameOf(lying)) };
-    }),
-  };
 }
 
 function marksOn(item: EngineItem, mesh: Mesh): Marked[] {
   const there: Lying[] = [];
   const marked = new Map<Cut, Marked>();
   const cuts = cutsOf(item);
-  for (const cut of cuts) {
-    if (!cut.place) continue;
-    const lying = lyingAt(cut.place, cut.lines);
-    marked.set(cut, { cut, lying, problem: problemOf(mesh, lying, there) });
-    there.push(lying);
-  }
-  for (const cut of cuts) {
-    if (cut.place) continue;
-    const lying = roomFor(cut, item, mesh, there);
-    marked.set(cut, { cut, lying, problem: lying ? undefined : NO_ROOM });
-    if (lying) there.push(lying);
+  const isPut = ({ place }: Cut) => place !== undefined;
+  // The others find room around those that a person has put somewhere.
+  for (const cut of [...cuts.filter(isPut), ...cuts.filter((cut) => !isPut(cut))]) {
+    const one = cut.place
+      ? whereItWasPut(cut, cut.place, mesh, there)
+      : whereThereIsRoom(cut, item, mesh, there);
+    marked.set(cut, one);
+    if (one.lying) there.push(one.lying);
   }
   return cuts.map((cut) => marked.get(cut) as Marked);
+}
+
+/** There, or as near as its face has room: its words may be others since, or others may lie there. */
+function whereItWasPut(cut: Cut, place: MarkFrame, mesh: Mesh, others: Lying[]): Marked {
+  const { lines } = cut;
+  const put = lyingAt(place, lines);
+  const flat = flatAt(mesh, put.normal, dot(put.origin, put.normal));
+  const problem = problemOf(mesh, flat, put, others);
+  if (!problem) return { cut, lying: put };
+  const near = nearTo(middleOf(put), sheetAlong(mesh, flat, put.u), lines, put.capHeight, others);
+  return near ? { cut, lying: near } : { cut, lying: put, problem };
+}
+
+function whereThereIsRoom(cut: Cut, item: EngineItem, mesh: Mesh, others: Lying[]): Marked {
+  const isText = item.marks.textMarks.some(({ id }) => id === cut.id);
+  const lying = first(isText ? sizesFrom(cut.cap) : [cut.cap], (cap) =>
+    roomFor(cut, cap, item, mesh, others),
+  );
+  return { cut, lying, problem: lying ? undefined : isText ? NO_ROOM_FOR_TEXT : NO_ROOM };
+}
+
+/** The heights of capitals that a mark is tried with, the largest first. */
+function sizesFrom(largest: number): number[] {
+  const steps = Math.max(0, Math.ceil((largest - LEAST) / STEP));
+  return Array.from({ length: steps + 1 }, (_, i) => Math.max(LEAST, largest - i * STEP));
+}
+
+/** The place nearest to a point where one of these sheets has room for some lines, made smaller if need be. */
+function nearTo(
+  at: Vector,
+  sheets: readonly Sheet[],
+  lines: string[],
+  cap: number,
+  others: Lying[],
+): Lying | undefined {
+  return first(sizesFrom(cap), (capHeight) => {
+    const size = { ...boxOf(lines, capHeight), capHeight };
+    const clear = margin(capHeight) + SAFETY;
+    return first(sheets, (sheet) => sheet.place(size, clear, sheet.spotOf(at), others));
+  });
 }
 
 function lyingAt({ Origin, U, Normal, CapHeight }: MarkFrame, lines: string[]): Lying {
@@ -122,8 +139,7 @@ function lyingAt({ Origin, U, Normal, CapHeight }: MarkFrame, lines: string[]): 
   };
 }
 
-function problemOf(mesh: Mesh, mark: Lying, others: Lying[]): string | undefined {
-  const flat = flatAt(mesh, mark.normal, dot(mark.origin, mark.normal));
+function problemOf(mesh: Mesh, flat: Flat, mark: Lying, others: Lying[]): string | undefined {
   if (!isOn(mesh, flat, mark, margin(mark.capHeight))) {
     return "It does not lie wholly on a flat face there.";
   }
@@ -131,11 +147,17 @@ function problemOf(mesh: Mesh, mark: Lying, others: Lying[]): string | undefined
 }
 
 /** On the largest face with room, or one of the next: straight, or else turned by a quarter. */
-function roomFor(cut: Cut, item: EngineItem, mesh: Mesh, others: Lying[]): Lying | undefined {
-  const size = { ...boxOf(cut.lines, USUAL), capHeight: USUAL };
+function roomFor(
+  cut: Cut,
+  capHeight: number,
+  item: EngineItem,
+  mesh: Mesh,
+  others: Lying[],
+): Lying | undefined {
+  const size = { ...boxOf(cut.lines, capHeight), capHeight };
   const choice = cut.id === "" ? item.marks.choice : 0;
   const { rotation = STRAIGHT } = item;
-  const clear = margin(USUAL) + SAFETY;
+  const clear = margin(capHeight) + SAFETY;
   const found: Lying[] = [];
   for (const flat of byPreference(mesh, rotation)) {
     if (flat.area < size.w * size.h) continue;

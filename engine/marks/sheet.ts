@@ -115,9 +115,16 @@ const MOST = 8;
 
 const sheets = new WeakMap<Flat, Map<string, Sheet[]>>();
 
+const canBeLaid = (mesh: Mesh, flat: Flat) =>
+  flat.triangles.length > 0 && Math.max(...mesh.size) <= LARGEST;
+
+/** A face for text that runs along `u`. */
+export const sheetAlong = (mesh: Mesh, flat: Flat, u: Vector): Sheet[] =>
+  canBeLaid(mesh, flat) ? [new Sheet(mesh, flat, u)] : [];
+
 /** A face of a part that lies so, to be read straight, and turned by a quarter. */
 export function sheetsOf(mesh: Mesh, flat: Flat, rotation: Quaternion): Sheet[] {
-  if (flat.triangles.length === 0 || Math.max(...mesh.size) > LARGEST) return [];
+  if (!canBeLaid(mesh, flat)) return [];
   const known = sheets.get(flat) ?? new Map<string, Sheet[]>();
   sheets.set(flat, known);
   const key = JSON.stringify(rotation);

@@ -104,6 +104,7 @@ function queueing({ editor, page }: Opened, problems = new Map()) {
     },
     problems,
     oncheck: page.check,
+    marks: editor.marks,
     onqueue: page.queue,
   });
 }

@@ -1,7 +1,8 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
-import { BedItemSchema } from "../../protocol";
+import { BedItemSchema, MarkPlaceSchema } from "../../protocol";
 import type { PartProblem } from "../editor/engine-calls/check";
+import type { ItemMark } from "../editor/engine-calls/from-engine";
 import { doubtsOf, notesOf, troubles } from "./part-problems";
 
 const items = ["Lid 1", "Lid 2", "Jack 3", "Bunny 4", "Bunny 5"].map((text) => {
@@ -40,6 +41,20 @@ test("a part without a place is in doubt, whatever the check says", () => {
   const loose = create(BedItemSchema, { id: "9", name: "Hook.stl" });
   expect(doubtsOf([loose], new Map())).toEqual([
     { line: "Hook has no place on the plate yet", parts: 1 },
+  ]);
+});
+
+test("words that cannot be cut whole are in doubt, and ids only where a person put them", () => {
+  const mark = { width: 9, height: 4, face: "", problem: "No room" };
+  const text = { ...mark, id: "a", uid: false, text: "Anna" };
+  const id = { ...mark, id: "", uid: true, text: "K7M2P\nLeft" };
+  const marks: Record<string, ItemMark[]> = {
+    1: [{ ...text, problem: "" }, id],
+    2: [text, { ...id, place: create(MarkPlaceSchema) }],
+  };
+  expect(doubtsOf(items, new Map(), { of: (item) => marks[item] ?? [] })).toEqual([
+    { line: "Lid has no room for “Anna”", parts: 1 },
+    { line: "Lid has no room for “K7M2P Left”", parts: 1 },
   ]);
 });
 

@@ -2,6 +2,8 @@ import type { BedItem } from "../../protocol";
 import { sentence } from "../data/formats";
 import { shortName } from "../data/names";
 import type { PartProblem, Problems } from "../editor/engine-calls/check";
+import type { ItemMark } from "../editor/engine-calls/from-engine";
+import type { ItemMarks } from "../editor/marks/item-marks.svelte";
 
 /** A line that is said of one part, or the same of several. */
 export interface Doubt {
@@ -17,14 +19,25 @@ const problemOf = ({ id, placement }: BedItem, problems: Problems) =>
 
 const lineOf = ({ name }: BedItem, { reason }: PartProblem) => `${shortName(name)} ${reason}`;
 
-/** Why these parts cannot print as they lie. */
-export function doubtsOf(items: readonly BedItem[], problems: Problems): Doubt[] {
+/** Something wanted there is not cut, or not whole. An id that nobody has put anywhere may be missing. */
+const isLacking = ({ id, uid, place, problem }: ItemMark) =>
+  problem !== "" && (place !== undefined || !(uid || id === "version" || id === "codes"));
+
+const lackOf = ({ name }: BedItem, { text }: ItemMark) =>
+  `${shortName(name)} has no room for “${text.replaceAll("\n", " ")}”`;
+
+/** Why these parts cannot print as they lie, and with `marks` what cannot be cut into them whole. */
+export function doubtsOf(
+  items: readonly BedItem[],
+  problems: Problems,
+  marks?: Pick<ItemMarks, "of">,
+): Doubt[] {
   const parts = new Map<string, number>();
+  const tell = (line: string) => parts.set(line, (parts.get(line) ?? 0) + 1);
   for (const item of items) {
     const problem = problemOf(item, problems);
-    if (!problem) continue;
-    const line = lineOf(item, problem);
-    parts.set(line, (parts.get(line) ?? 0) + 1);
+    if (problem) tell(lineOf(item, problem));
+    for (const mark of marks?.of(item.id) ?? []) if (isLacking(mark)) tell(lackOf(item, mark));
   }
   return [...parts].map(([line, parts]) => ({ line, parts }));
 }

@@ -15,7 +15,7 @@ import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { FakeBeds } from "./document/fake-beds";
 import { editorFor, keepShown } from "./editors";
-import { markOnFace, placeTexts } from "./engine-calls/marks";
+import { markOnFace } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
 import { platesShown } from "./view/plates-shown.svelte";
 
@@ -327,26 +327,31 @@ test("a face that was picked before the mark was moved again does not take it ba
   expect(document.itemOf("a")?.engravePlace?.x).toBe(9);
 });
 
-test("a new text joins those the part has by then", async () => {
+test("a new text can be typed over before its part has it", async () => {
   const { document, editor } = await open(plates("A:a0 b0"));
-  await editor.edits.change(["a"], { textMarks: [{ id: "old", text: "Left" } as never] });
-  vi.mocked(placeTexts).mockImplementation(async ({ textMarks }) => {
+  await editor.marks.addText(["a"], "Left");
+  const layout = document.act("", async (now) => {
     await wait(100);
-    return textMarks.map((mark) => ({ ...mark, place: { x: 1 } as never }));
+    return now;
   });
-  const added = editor.marks.addText(["a", "b"], "New");
-  await editor.marks.textIs("a", "old", "Right");
-  await pass(500);
-  await added;
-  const texts = (id: string) => document.itemOf(id)?.textMarks.map(({ text }) => text);
-  expect([texts("a"), texts("b")]).toEqual([["Right", "New"], ["New"]]);
-  expect(document.itemOf("b")?.textMarks[0]).toMatchObject({
-    id: expect.stringMatching(/^[0-9a-f]{6}$/),
-    place: { x: 1 },
-  });
-  await editor.marks.wordsAre(["a", "b"], "New", "Old");
-  await editor.marks.removeWords(["a"], "Old");
-  expect([texts("a"), texts("b")]).toEqual([["Right"], ["Old"]]);
+  const added = editor.marks.addText(["a", "b"]);
+  const shown = () =>
+    document.itemsOf(["a", "b"]).map((item) =>
+      editor.marks
+        .withComing(item)
+        .textMarks.map(({ text }) => text)
+        .join(),
+    );
+  expect([document.itemOf("a")?.textMarks.length, shown()]).toEqual([1, ["Left,Text", "Text"]]);
+  await Promise.all([editor.marks.wordsAre(["a", "b"], "Text", "Right"), pass(500)]);
+  await Promise.all([layout, added]);
+  const { id = "", place } = document.itemOf("b")?.textMarks[0] ?? {};
+  await editor.marks.markSize("b", id, 6);
+  const sized = document.itemOf("b")?.textMarks[0]?.place;
+  expect([place, sized]).toMatchObject([undefined, { capHeight: 6, normalZ: 0 }]);
+  expect(shown()).toEqual(["Left,Right", "Right"]);
+  await editor.marks.removeWords(["a"], "Right");
+  expect(shown()).toEqual(["Left", "Right"]);
 });
 
 test("everyone who asks for a bed gets the same document while it is kept", async () => {

@@ -2,6 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { type Bed, BedSchema, SliceState } from "../../../protocol";
 import type { Problems } from "../../editor/engine-calls/check";
+import { ItemMarks } from "../../editor/marks/item-marks.svelte";
 import { Queueing, type QueueRequest } from "./queueing.svelte";
 
 const plate = (id: string, parts: string[], more: Partial<Bed> = {}): Bed => ({
@@ -25,6 +26,7 @@ function queueing(group: Bed[], drawn: Record<string, string> = {}, others = {})
     problems: found(drawn),
     picked: [] as string[],
     oncheck: async () => found(others),
+    marks: { placed: new ItemMarks(), allPlaced: async () => {} },
     onqueue: async ({ plates, ready }: QueueRequest) => {
       queued.push(`${plates} ${ready ? "ready" : "later"}`);
     },

@@ -2,6 +2,7 @@ import type { Bed } from "../../../protocol";
 import { isEmpty, notReady } from "../../beds/bed-words";
 import { beingQueued } from "../../beds/being-queued";
 import type { Problems } from "../../editor/engine-calls/check";
+import type { Marks } from "../../editor/marks/marks.svelte";
 import { type Doubt, doubtsOf } from "../part-problems";
 
 export interface PlatesToQueue {
@@ -17,6 +18,7 @@ export interface PlatesToQueue {
   problems: Problems;
   /** Finds those of every plate of the view. */
   oncheck: () => Promise<Problems>;
+  marks: Pick<Marks, "placed" | "allPlaced">;
   onqueue: (request: QueueRequest) => Promise<void>;
 }
 
@@ -78,7 +80,8 @@ export class Queueing {
   doubts(plates: readonly Bed[], found: Problems = new Map()): Doubt[] {
     const now = new Map(this.#plates.group.map((plate) => [plate.id, plate]));
     const items = plates.flatMap((plate) => (now.get(plate.id) ?? plate).items);
-    return doubtsOf(items, new Map([...found, ...this.#plates.problems]));
+    const { problems, marks } = this.#plates;
+    return doubtsOf(items, new Map([...found, ...problems]), marks.placed);
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
@@ -108,7 +111,9 @@ export class Queueing {
 
   /** What is found on these plates, but for the one that is drawn. */
   async #check(plates: readonly Bed[]): Promise<Problems> {
-    const { bed } = this.#plates;
+    const { bed, marks } = this.#plates;
+    // A text may have been typed just before.
+    await marks.allPlaced(plates.map(({ id }) => id));
     if (plates.every((plate) => plate === bed)) return new Map();
     // Without the layout engine the slicer has the only word.
     const found = await this.#plates.oncheck().catch((): Problems => new Map());

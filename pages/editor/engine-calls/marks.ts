@@ -1,6 +1,5 @@
-import { create } from "@bufbuild/protobuf";
 import { engineItem } from "../../../engine/bed-records";
-import { type BedItem, type MarkPlace, type TextMark, TextMarkSchema } from "../../../protocol";
+import type { BedItem, MarkPlace } from "../../../protocol";
 import { type ItemMark, itemMark, placeOf } from "./from-engine";
 import { meshOf, roomOf, shapeOf } from "./meshes";
 import { run } from "./run";
@@ -44,16 +43,4 @@ export async function markOnFace(
     "marks",
   );
   return placeOf(place);
-}
-
-/** The part's text marks, those without a place placed where they fit best. */
-export async function placeTexts(item: BedItem): Promise<TextMark[]> {
-  const { textMarks = [] } = await run(
-    { op: "placeTexts", items: [forEngine(item)] },
-    [shapeOf(item)],
-    "marks",
-  );
-  return textMarks.map(({ id, text, place }) =>
-    create(TextMarkSchema, { id, text, place: place && placeOf(place) }),
-  );
 }

@@ -59,20 +59,22 @@ export class ItemMarks {
    */
   want(items: readonly BedItem[]): () => void {
     this.#wanted = new Map(items.map((item) => [item.id, item]));
+    void this.know(items.filter((item) => this.#asking.get(item.id) !== markKey(item)));
+    return () => {
+      this.#wanted = new Map();
+    };
+  }
+
+  /** Until the marks of these parts are known as the parts are now, or cannot be had. */
+  async know(items: readonly BedItem[]): Promise<void> {
     const known = untrack(() => this.known);
-    const changed = items.filter((item) => {
-      const key = markKey(item);
-      return known.get(item.id)?.key !== key && this.#asking.get(item.id) !== key;
-    });
+    const changed = items.filter((item) => known.get(item.id)?.key !== markKey(item));
     const isMarked = (item: BedItem) => item.engrave || item.textMarks.length > 0 || hasLines(item);
     const bare = changed.filter((item) => !isMarked(item));
     for (const { id } of bare) this.#asking.delete(id);
     this.keep(bare.map((item) => [item.id, { key: markKey(item), marks: NONE }]));
     const marked = changed.filter(isMarked);
-    if (marked.length > 0) void this.#ask(marked);
-    return () => {
-      this.#wanted = new Map();
-    };
+    if (marked.length > 0) await this.#ask(marked);
   }
 
   async #ask(items: BedItem[]): Promise<void> {

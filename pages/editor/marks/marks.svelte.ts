@@ -14,7 +14,7 @@ import { newMarkId } from "../edits/new-parts";
 import type { PartPatch } from "../edits/part-edits";
 import * as engine from "../engine-calls/marks";
 import { ItemMarks } from "./item-marks.svelte";
-import { sized } from "./mark-place";
+import { isOnFace, sized } from "./mark-place";
 
 /**
  * What is cut into parts. A part's engraved id goes by "", the registry's lines by "version" and
@@ -25,6 +25,8 @@ export class Marks {
   readonly placed = new ItemMarks();
   /** The mark that a press on a face places: the engraved id's, or that of a registry line. */
   markTarget = $state<"" | "version" | "codes">("");
+  /** Texts that are being added, by part. */
+  #coming = $state.raw<readonly ReadonlyMap<string, TextMark>[]>([]);
   /** Marks that the engine is finding room for on a face. */
   readonly #placing = new Map<string, symbol>();
   readonly #document: BedDocument;
@@ -84,8 +86,16 @@ export class Marks {
     return this.#edits.change([item], (now) => markAt(now, id, place));
   }
 
-  /** Sizes a mark where it is; one that no face had room for stays as it is. */
+  /**
+   * Sizes a mark where it is; one that no face had room for stays as it is. A text that nobody has put
+   * anywhere is given room anew.
+   */
   async markSize(item: string, id: string, cap: number): Promise<void> {
+    const texts = this.#document.itemsOf([item]).flatMap((it) => this.withComing(it).textMarks);
+    if (texts.some((text) => text.id === id && !isOnFace(text.place))) {
+      const place = create(MarkPlaceSchema, { capHeight: cap });
+      return this.#texts([item], (mark) => (mark.id === id ? { ...mark, place } : mark));
+    }
     const place = this.placed.of(item).find((mark) => mark.id === id)?.place;
     if (place) await this.markTo(item, id, sized(place, cap));
   }
@@ -103,22 +113,25 @@ export class Marks {
     await this.#edits.change([...places.keys()], ({ id }) => ({ engravePlace: places.get(id) }));
   }
 
-  /** Cuts a new text into each part where it has room. */
+  /** Cuts a new text into each part, where the engine finds it room. */
   async addText(ids: readonly string[], text = "Text"): Promise<void> {
-    const began = performance.now();
-    const added = new Map<string, TextMark>();
-    for (const item of this.#document.itemsOf(ids)) {
-      const mark = create(TextMarkSchema, { id: newMarkId(), text });
-      const placed = await engine.placeTexts({ ...item, textMarks: [...item.textMarks, mark] });
-      added.set(item.id, placed.find(({ id }) => id === mark.id) ?? mark);
+    const added = new Map(ids.map((id) => [id, create(TextMarkSchema, { id: newMarkId(), text })]));
+    this.#coming = [...this.#coming, added];
+    try {
+      const withNew = ({ id, textMarks }: BedItem) => ({
+        textMarks: joined(textMarks, added.get(id)),
+      });
+      await this.#edits.change(ids, withNew, "add text");
+    } finally {
+      this.#coming = this.#coming.filter((others) => others !== added);
     }
-    // The part's other texts may have changed meanwhile.
-    const withNew = ({ id, textMarks }: BedItem) => {
-      const mark = added.get(id);
-      const isThere = textMarks.some((other) => other.id === mark?.id);
-      return mark && !isThere ? { textMarks: [...textMarks, mark] } : {};
-    };
-    await this.#edits.change(ids, withNew, "add text", began);
+  }
+
+  /** A part as it is once the texts just added are on it: edits before them may take their time. */
+  withComing(item: BedItem): BedItem {
+    let { textMarks } = item;
+    for (const added of this.#coming) textMarks = joined(textMarks, added.get(item.id));
+    return textMarks === item.textMarks ? item : { ...item, textMarks };
   }
 
   textIs(item: string, id: string, text: string): Promise<void> {
@@ -138,6 +151,12 @@ export class Marks {
     return this.#texts(ids, (mark) => (mark.text === was ? [] : mark));
   }
 
+  /** Waits until it is known how the marks on these plates are cut, as far as the engine can tell. */
+  async allPlaced(plates: readonly string[]): Promise<void> {
+    await this.#document.allDone();
+    await this.placed.know(plates.flatMap((id) => this.#document.plate(id)?.items ?? []));
+  }
+
   #texts(ids: readonly string[], now: (mark: TextMark) => TextMark | []): Promise<void> {
     return this.#edits.change(ids, ({ textMarks }) => ({ textMarks: textMarks.flatMap(now) }));
   }
@@ -147,6 +166,10 @@ function partMark(which: string, mode: PartMarkMode, place?: MarkPlace): PartPat
   const mark = create(PartMarkSchema, { mode, place });
   return which === "version" ? { versionMark: mark } : { codeMark: mark };
 }
+
+/** The texts with one more, unless it is there already. */
+const joined = (texts: TextMark[], text?: TextMark): TextMark[] =>
+  !text || texts.some(({ id }) => id === text.id) ? texts : [...texts, text];
 
 /** A part's mark at a place of the person's choice. */
 function markAt({ textMarks }: BedItem, id: string, place: MarkPlace): PartPatch {
