@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, onTestFinished, test } from "vitest";
-import { projectOfCopies } from "../standins/quarn/mesh/test-project";
+import { copiesAlone, projectOfCopies } from "../standins/quarn/mesh/test-project";
 
 /** The server program by itself. */
 async function startServer() {
@@ -78,6 +78,6 @@ test("a file made to do harm holds up nobody, and what is read next is read", as
     expect([name, isRead]).toEqual([name, false]);
     expect((await read).message).toContain(why);
   }
-  expect((await bring(await send("Wedges.3mf", projectOfCopies()))).parts).toHaveLength(1);
+  expect((await bring(await send("Wedges.3mf", copiesAlone()))).parts).toHaveLength(1);
   expect(readdirSync(join(data, "reading"))).toEqual([]);
 });

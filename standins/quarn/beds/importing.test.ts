@@ -2,13 +2,19 @@ import { create } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import {
   BedService,
+  type FileRef,
   FileRefSchema,
   LibraryService,
   NewPartSchema,
   Supports,
   VolumeKind,
 } from "../../../protocol";
-import { projectOfCopies, projectOfLongNames, testProject } from "../mesh/test-project";
+import {
+  copiesAlone,
+  projectOfCopies,
+  projectOfLongNames,
+  testProject,
+} from "../mesh/test-project";
 import { testQuarn } from "../test-quarn";
 
 test("a project's beds keep what quarn knows of it, and say what they do not", async () => {
@@ -49,8 +55,10 @@ test("copies of one part stay so, each on its own plate, and the file itself is 
   expect([part?.name, part?.revisionCount, others]).toEqual(["Wedge", 1, []]);
 
   const library = client(LibraryService);
-  const source = { case: "file", value: file } as const;
-  const { parts } = await library.bringParts({ parts: [create(NewPartSchema, { source })] });
+  const bring = (value: FileRef) =>
+    library.bringParts({ parts: [create(NewPartSchema, { source: { case: "file", value } })] });
+  await expect(bring(file)).rejects.toThrow("It holds 2 plates: import it as beds");
+  const { parts } = await bring({ ...file, sha256: await quarn.blobs.put(copiesAlone()) });
   expect(parts[0]?.entry?.name).toBe("Wedges.3mf");
   expect(quarn.entries.get(part?.id ?? "")).toEqual(part);
 });

@@ -44,7 +44,7 @@ export interface ReadProject extends Pick<Project, "settings"> {
 export const READINGS = {
   /** The part in it, with its picture. */
   part: async (name: string, bytes: Uint8Array, keeper: Keeper): Promise<Derived> =>
-    derive(keeper, await readPart(name, bytes)),
+    derive(keeper, await readPart(name, bytes, 1)),
 
   /** The hash of its shape as an STL, to be looked at. */
   shape: async (name: string, bytes: Uint8Array, { blobs }: Keeper): Promise<string> =>

@@ -6,6 +6,7 @@ import { mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { availableParallelism, setPriority } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { ConnectError } from "@connectrpc/connect";
 import { sha256 } from "../blobs";
 import { once } from "../once";
 import { ownProgram } from "../own-program";
@@ -140,6 +141,7 @@ async function readNow({ reading, name, path }: Omit<Order, "folder">, keeper: K
   try {
     return await READINGS[reading](name, await readFile(path), keeper);
   } catch (error) {
+    if (error instanceof ConnectError) throw error;
     if (error instanceof Unreadable) throw unreadable(name, error.message);
     const { code } = error as NodeJS.ErrnoException;
     throw code ? unkept(error) : unreadable(name, "the file is damaged");

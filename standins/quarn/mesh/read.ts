@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { isPartFile } from "../../../bridge/file-names";
 import { outwards } from "../../../geometry/outwards";
+import { invalid } from "../refusals";
 import { readAmf } from "./amf";
 import { withFiles } from "./gltf-files";
 import { readObj } from "./obj";
@@ -19,12 +20,19 @@ const THINNEST = 1e-3;
 /** No solid has fewer corners, three to each of four triangles. */
 const FEWEST = 4 * 9;
 
-/** The shape in a part's file; fails with the reason when it cannot be read. */
-export async function readPart(name: string, bytes: Uint8Array): Promise<Soup> {
+/**
+ * The shape in a part's file; fails with the reason when it cannot be read. What lies on the plates of
+ * a project is one shape with all of them beside one another.
+ */
+export async function readPart(
+  name: string,
+  bytes: Uint8Array,
+  mostPlates = Infinity,
+): Promise<Soup> {
   const ending = name.split(".").pop()?.toLowerCase() ?? "";
   const read = isPartFile(name) ? READERS[ending] : undefined;
   if (!read) throw new Unreadable(`quarn cannot read ${ending.toUpperCase() || "such"} files here`);
-  return solid(checked(await read(bytes)));
+  return solid(checked(await read(bytes, mostPlates)));
 }
 
 /** The shape when it is one that could be printed, with its faces looking outwards. */
@@ -45,10 +53,17 @@ function solid(soup: Soup): Soup {
   return soup;
 }
 
-const READERS: Record<string, (bytes: Uint8Array) => Soup | Promise<Soup>> = {
+function readPlates(bytes: Uint8Array, most: number): Soup {
+  const project = readProject(bytes);
+  const { length } = project.plates;
+  if (length > most) throw invalid(`It holds ${length} plates: import it as beds`);
+  return wholeOf(project);
+}
+
+const READERS: Record<string, (bytes: Uint8Array, mostPlates: number) => Soup | Promise<Soup>> = {
   stl: readStl,
   obj: readObj,
-  "3mf": (bytes) => wholeOf(readProject(bytes)),
+  "3mf": readPlates,
   step: readStep,
   stp: readStep,
   amf: readAmf,

@@ -1,4 +1,4 @@
-import { strToU8, zipSync } from "fflate";
+import { strToU8, unzipSync, zipSync } from "fflate";
 
 /** A wedge, in mm. */
 export const POINTS = [
@@ -40,6 +40,12 @@ export function projectOfCopies(): Uint8Array {
     ),
     "Metadata/project_settings.config": strToU8(JSON.stringify({ printer_model: "A1 mini" })),
   });
+}
+
+/** The same without plates of its own. */
+export function copiesAlone(): Uint8Array {
+  const { "Metadata/model_settings.config": _, ...files } = unzipSync(projectOfCopies());
+  return zipSync(files);
 }
 
 /** A small file of one wedge in thousands of copies, each of which has its long name. */
