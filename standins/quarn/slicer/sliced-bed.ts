@@ -43,7 +43,7 @@ export async function sliceNow(
   const { mesh, picture, review, summaries, ...told } = await apart("slice", order);
   const meshSha256 = await quarn.blobs.put(mesh);
   const thumbnailSha256 = await quarn.blobs.put(picture);
-  const geometrySha256 = review.length ? await quarn.blobs.put(review) : "";
+  const geometrySha256 = await quarn.blobs.put(review);
   spareFilesOf(quarn).canMakeAgain([meshSha256, thumbnailSha256, geometrySha256]);
   return {
     ...told,

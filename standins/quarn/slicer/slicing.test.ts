@@ -102,6 +102,18 @@ test("what a person does to a part shows in its mesh, its weight, its time and i
   expect(marked.marks.t0).toMatchObject([{ uid: true, face: "top" }, { id: "a" }]);
 });
 
+test("a slice that needed no supports has them to show, too: none", async () => {
+  const { quarn, bedOf } = await start();
+  const { previewSha256 } = await derive(quarn, block(10, 10, 10));
+  const { summaries } = await sliceNow(quarn, bedOf([{ previewSha256, supports: Supports.TREE }]));
+  const review = {
+    supportsRead: true,
+    itemSupports: [],
+    geometrySha256: expect.stringMatching(/./),
+  };
+  expect(summaries[0]?.review).toMatchObject(review);
+});
+
 test("the mesh says in which color a part prints that has one of its own", async () => {
   const { quarn, bedOf } = await start();
   const { summaries } = await sliceNow(quarn, bedOf([{ color: "#FF0000" }, {}]));
