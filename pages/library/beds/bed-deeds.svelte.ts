@@ -8,7 +8,6 @@ import { editorFor } from "../../editor/editors";
 import { eachFile, sendPart } from "../../incoming/asked-parts";
 import { Attempt } from "../../kit/attempt.svelte";
 import { Command } from "../../kit/command.svelte";
-import { refusedHere } from "../../kit/floating/refused-here";
 import { toast } from "../../kit/floating/toasts.svelte";
 import { leadOn } from "../../kit/lead-on";
 import { fieldTypedIn } from "../../kit/meant-for-page";
@@ -18,7 +17,6 @@ import { beds, folders, queue } from "../../server/transport";
 import type { FileItem } from "../files/items";
 import { folderItem, folderOf } from "./bed-items";
 import type { BedList } from "./bed-list.svelte";
-import { movesOut } from "./moves-out";
 
 /** The import that is under way. It goes on when the page is left that it was asked for on. */
 class Import {
@@ -29,11 +27,6 @@ const underWay = new Import();
 
 /** The places where a folder is being made. */
 const foldersMade = new UnderWay();
-
-function goneWords(gone: number, left: number): string {
-  if (left === 0) return "What was to be moved is gone";
-  return `${gone} of the ${gone + left} to be moved ${gone > 1 ? "are" : "is"} gone`;
-}
 
 /** What a person does to beds and folders, and what there is to say of it. */
 export class BedDeeds {
@@ -137,28 +130,21 @@ export class BedDeeds {
     }, [id]);
   }
 
-  /** What others have deleted meanwhile cannot come along, and that is said. */
-  async move(items: readonly string[], to: string): Promise<boolean> {
-    const moving = new Set(items);
-    const bedIds = live.beds.flatMap(({ id }) => (moving.has(id) ? [id] : []));
-    const folderIds = live.folders.flatMap(({ id }) => (moving.has(folderItem(id)) ? [id] : []));
-    const left = bedIds.length + folderIds.length;
-    if (left < moving.size) refusedHere(goneWords(moving.size - left, left));
-    if (left === 0) return false;
+  move(items: readonly string[], to: string): Promise<boolean> {
+    const isFolder = (item: string) => folderOf(item) !== item;
+    const bedIds = items.filter((item) => !isFolder(item));
+    const folderIds = items.filter(isFolder).map(folderOf);
     return this.#act(
       () => folders.move({ bedIds, folderIds, toFolderId: folderOf(to) }),
       folderIds.length > 0 ? [] : bedIds,
     );
   }
 
-  /** Takes folders away. All that is in them moves up first, also what the filters hide. */
+  /** Takes folders away. All that is in them moves up. */
   deleteFolders(items: readonly FileItem[]): Promise<boolean> {
-    const going = items.map(({ id }) => folderOf(id));
-    return this.#act(async () => {
-      await live.refreshBeds();
-      for (const move of movesOut(going, live.beds, live.folders)) await folders.move(move);
-      await Promise.all(going.map((id) => folders.deleteFolder({ id })));
-    });
+    return this.#act(() =>
+      Promise.all(items.map(({ id }) => folders.deleteFolder({ id: folderOf(id) }))),
+    );
   }
 
   /** Makes beds of slicer projects, all in the folder that is open now. */

@@ -151,24 +151,10 @@ test("an empty folder is told from one whose beds are only not shown", () => {
   list.show.value = "all";
 });
 
-test("beds taken along come without one that others have deleted, and that is said", async () => {
-  await deeds.move(["loose", "gone", "folder/deep"], folderItem("shop"));
-  expect(calls).toEqual([`deep,loose to "shop"`]);
-  expect(shownRefusal.current?.text).toBe("1 of the 3 to be moved is gone");
-  await deeds.move(["gone"], "");
-  expect([calls.length, shownRefusal.current?.text]).toEqual([1, "What was to be moved is gone"]);
-});
-
-test("a folder is emptied before it goes, also of what is not on show", async () => {
-  list.filter({ tags: ["gift"], by: "" });
-  await deeds.deleteFolders([{ id: "folder/shop", name: "Shop", changed: 0, added: 0 }]);
-  expect(calls).toEqual([`broken,deep,empty,queued to ""`, "delete shop"]);
-
-  calls.length = 0;
-  list.filter(noFilter);
+test("what is moved goes in one call, and each folder in one of its own", async () => {
+  await deeds.move(["loose", "folder/deep"], folderItem("shop"));
   await deeds.deleteFolders(items("folder/shop", "folder/deep"));
-  expect(calls.slice(0, 1)).toEqual([`b10,b2,broken,empty,queued to ""`]);
-  expect(calls.slice(1).sort()).toEqual(["delete deep", "delete shop"]);
+  expect(calls).toEqual([`deep,loose to "shop"`, "delete shop", "delete deep"]);
 });
 
 test("an import tells of every project that failed, and holds quitting", async () => {

@@ -68,7 +68,7 @@ test("what may be moved where", () => {
     [["Top"], "Deep", false],
     [["Top"], "Top", false],
     [["Loose"], "Café", false],
-    [["Loose", "gone"], "Top", true],
+    [["Loose", "gone"], "Top", false],
     [["Café"], "Top", false],
     [[], "Top", false],
     [["Café", "Loose"], "Top", true],

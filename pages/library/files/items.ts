@@ -109,13 +109,10 @@ export function within(tree: ItemTree, id: string, folder: string): boolean {
   return false;
 }
 
-/**
- * Whether these may be moved into a folder, and that would change anything. Those that are not listed any
- * more, as a filter hides them or others have deleted them, are for the page to judge.
- */
+/** Whether these may be moved into a folder, and that would change anything. */
 export function canMove(tree: ItemTree, ids: readonly string[], to: string): boolean {
   if (to && !tree.byId.get(to)?.folder) return false;
-  if (ids.some((id) => within(tree, to, id))) return false;
+  if (ids.some((id) => !tree.byId.has(id) || within(tree, to, id))) return false;
   return ids.some((id) => tree.parents.get(id) !== to);
 }
 
