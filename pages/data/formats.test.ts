@@ -26,7 +26,7 @@ test.each([
   [89, "1 min"],
   [3599, "1 h"],
   [3661n, "1 h 1 min"],
-  [3_600_000, "1,000 h"],
+  [3_600_000, "1000 h"],
 ])("a duration of %s seconds reads %s", (seconds, words) => {
   expect(duration(seconds)).toBe(words);
 });
@@ -37,11 +37,11 @@ test("sizes, weights and lengths have one decimal below ten", () => {
     "1.0 KB",
     "4.2 MB",
     "120 KB",
-    "5,000 GB",
+    "5000 GB",
   ]);
   expect([0, 7.5, 212.4].map(grams)).toEqual(["—", "7.5 g", "212 g"]);
   expect(dims(9.96, 20.4, 3)).toBe("10.0 × 20 × 3.0 mm");
-  expect([plural(1, "part"), plural(30_720n, "triangle")]).toEqual(["1 part", "30,720 triangles"]);
+  expect([plural(1, "part"), plural(30_720n, "triangle")]).toEqual(["1 part", "30720 triangles"]);
 });
 
 test("ages", () => {

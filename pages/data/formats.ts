@@ -3,11 +3,8 @@ export type Time = number | bigint;
 
 const DAY_MS = 86_400_000;
 
-/** A whole number with its thousands apart, as "30,720". */
-export const whole = (n: Time): string => String(n).replace(/\B(?=(\d{3})+$)/g, ",");
-
 export function plural(n: Time, one: string, many = `${one}s`): string {
-  return `${whole(n)} ${Number(n) === 1 ? one : many}`;
+  return `${n} ${Number(n) === 1 ? one : many}`;
 }
 
 export function duration(seconds: Time | undefined): string {
@@ -17,7 +14,7 @@ export function duration(seconds: Time | undefined): string {
   if (m < 1) return `${Math.round(s)} s`;
   if (m < 60) return `${m} min`;
   const rest = m % 60;
-  const hours = `${whole(Math.floor(m / 60))} h`;
+  const hours = `${Math.floor(m / 60)} h`;
   return rest === 0 ? hours : `${hours} ${rest} min`;
 }
 
@@ -53,7 +50,7 @@ export function temp(c: number): string {
 }
 
 function short(n: number): string {
-  return n < 10 ? n.toFixed(1) : whole(Math.round(n));
+  return n < 10 ? n.toFixed(1) : String(Math.round(n));
 }
 
 /** Writes dates in one way, made at its first use: that takes long, and a page that opens needs few. */

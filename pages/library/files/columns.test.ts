@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { COLUMNS, carried, fitting, when } from "./columns";
+import { bytes, COLUMNS, carried, fitting, when } from "./columns";
 
 test("dates, nearer ones with the time of day", () => {
   const now = new Date(2026, 4, 20, 1, 0).getTime();
@@ -21,6 +21,17 @@ test("dates, nearer ones with the time of day", () => {
     "May 21 at 3:07 pm",
     "Jan 2 at 9:00 am",
     "Dec 31, 2025",
+  ]);
+});
+
+test("sizes, kilobytes as whole ones", () => {
+  expect([undefined, 999, 1500, 999_999, 1.5e6, 2e15].map(bytes)).toEqual([
+    "--",
+    "999 bytes",
+    "2 KB",
+    "1000 KB",
+    "1.5 MB",
+    "2000 TB",
   ]);
 });
 

@@ -1,4 +1,4 @@
-import { clockTime, daysFrom, monthAndDay, monthDayAndYear, size } from "../../data/formats";
+import { clockTime, daysFrom, monthAndDay, monthDayAndYear } from "../../data/formats";
 import { changedOf, type FileItem, type ItemTree } from "./items";
 import type { SortKey } from "./order";
 
@@ -69,11 +69,25 @@ export function cellOf(
 ): string {
   if (key === "changed") return when(changedOf(tree, item), now, short);
   if (key === "added") return when(item.added, now, short);
-  if (key === "size") return item.folder || item.size === undefined ? NONE : size(item.size);
+  if (key === "size") return item.folder ? NONE : bytes(item.size);
   return item.folder ? "Folder" : item.kind || NONE;
 }
 
 const NONE = "--";
+
+/** Narrower than sizes elsewhere: kilobytes are whole. */
+export function bytes(size = -1): string {
+  if (size < 0) return NONE;
+  if (size < 1000) return `${size} bytes`;
+  let n = size / 1000;
+  let unit = "KB";
+  for (const larger of ["MB", "GB", "TB"]) {
+    if (n < 1000) break;
+    n /= 1000;
+    unit = larger;
+  }
+  return `${n < 10 && unit !== "KB" ? n.toFixed(1) : Math.round(n)} ${unit}`;
+}
 
 export function when(ms: number | undefined, now: number, short = false): string {
   if (!ms) return NONE;

@@ -23,7 +23,7 @@ test("a bed is told as printed only by what has begun on a printer", () => {
   const never = [print(0n, 0n), print(0n, at(1)), print(at(1), at(1)), print(at(2), at(1), "pots")];
   expect(printedOn("hooks", never)).toBe("not printed");
   const earlier = [print(at(4), at(3)), print(at(6), at(5))];
-  expect(printedOn("hooks", [...never, ...earlier])).toMatch(/^printed May 17\b/);
+  expect(printedOn("hooks", [...never, ...earlier])).toMatch(/^printed May 16\b/);
 });
 
 test("what is known of a part", () => {

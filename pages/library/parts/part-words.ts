@@ -1,5 +1,5 @@
 import { type Entry, type Job, RegistryState, type Revision } from "../../../protocol";
-import { dateTime, dims, plural, size, whole } from "../../data/formats";
+import { dateTime, dims, plural, size } from "../../data/formats";
 import { onshapeVersion } from "../../data/onshape-links";
 import { newerWords } from "../../prints/badges";
 import { BY_NAME, fileWhere, onshapeWhere } from "./part-items";
@@ -18,12 +18,12 @@ export function revisionLine(revision: Revision, now: number): string {
     .join(" · ");
 }
 
-/** When the last print of a bed was over, as the part's own record tells of its last. */
+/** When the last print of a bed began. */
 export function printedOn(bed: string, prints: readonly Job[] = []): string {
   const times = prints
     // One that was stopped on its way to the printer ends as it begins.
     .filter(({ bedId, startedAt, endedAt }) => bedId === bed && startedAt && startedAt !== endedAt)
-    .map(({ startedAt, endedAt }) => Number(endedAt || startedAt));
+    .map(({ startedAt }) => Number(startedAt));
   return times.length > 0 ? `printed ${dateTime(Math.max(...times))}` : "not printed";
 }
 
@@ -95,6 +95,6 @@ function meshFacts(newest: Revision | undefined): PartFact[] {
   return [
     { label: "Size", value: dims(x, y, z) },
     { label: "Volume", value: `${(volume / 1000).toFixed(1)} cm³` },
-    { label: "Triangles", value: whole(triangles) },
+    { label: "Triangles", value: triangles.toLocaleString() },
   ];
 }

@@ -13,7 +13,7 @@ test("every kind is listed, also one that takes no room", () => {
     }),
   );
   expect(uses.map(({ detail, sub }) => [detail, sub])).toEqual([
-    ["5.2 MB", "2,310 frames"],
+    ["5.2 MB", "2310 frames"],
     ["None", undefined],
     ["None", undefined],
     ["None", undefined],

@@ -8,11 +8,8 @@ export function weight(grams: number): string {
   return grams < 1000 ? `${Math.round(grams)} g` : `${(grams / 1000).toFixed(2)} kg`;
 }
 
-/** What falls short of all of it is never told as all. */
-export function share(fraction: number | null): string {
-  if (fraction === null) return NONE;
-  return `${fraction < 1 ? Math.min(99, Math.round(fraction * 100)) : Math.round(fraction * 100)}%`;
-}
+export const share = (fraction: number | null): string =>
+  fraction === null ? NONE : `${Math.round(fraction * 100)}%`;
 
 /** A time that is short, but not none, is told as a second. */
 export const span = (ms: number | null): string =>

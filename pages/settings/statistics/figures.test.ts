@@ -145,7 +145,7 @@ test("figures in words", () => {
     "1000 g",
     "1.50 kg",
   ]);
-  expect([null, 0, 2 / 3, 299 / 300, 1].map(share)).toEqual(["None", "0%", "67%", "99%", "100%"]);
+  expect([null, 0, 2 / 3, 299 / 300, 1].map(share)).toEqual(["None", "0%", "67%", "100%", "100%"]);
   expect([null, 0, 400, 90_000].map(span)).toEqual(["None", "None", "1 s", "2 min"]);
   expect([null, 0, 20, 2700, 5400].map(brief)).toEqual(["", "", "1 min", "45 min", "1.5 h"]);
 });

@@ -1,5 +1,4 @@
 import type { PrinterStats } from "../../../protocol";
-import { whole } from "../../data/formats";
 import { brief, share, weight } from "./figure-words";
 import { type Totals, totals } from "./figures";
 import type { TableColumn } from "./table";
@@ -43,7 +42,7 @@ export const columnsFor = (width: number): TableColumn[] =>
 export function cellsOf({ name, all }: PrinterLine): Record<string, string> {
   return {
     name,
-    prints: whole(all.ended),
+    prints: String(all.ended),
     success: all.success === null ? "" : share(all.success),
     printed: brief(all.time.printing / 1000),
     busy: all.recorded > 0 ? share(all.busy) : "",

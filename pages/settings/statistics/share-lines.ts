@@ -1,4 +1,4 @@
-import { duration, plural, whole } from "../../data/formats";
+import { duration, plural } from "../../data/formats";
 import { NONE, share } from "./figure-words";
 import type { Totals } from "./figures";
 import type { Stretch } from "./over-time";
@@ -74,9 +74,9 @@ export function successTrend(name: string, all: Totals, stretches: Stretch[]): T
       const at = stretches[column];
       if (!at?.ended) return [{ value: "No prints ended", name: "" }];
       const counts = [
-        { value: whole(at.finished), name: "finished" },
-        { value: whole(at.failed), name: "failed" },
-        { value: whole(at.canceled), name: "canceled" },
+        { value: String(at.finished), name: "finished" },
+        { value: String(at.failed), name: "failed" },
+        { value: String(at.canceled), name: "canceled" },
       ];
       return [
         { color: "var(--green)", value: share(at.success), name: "success rate" },

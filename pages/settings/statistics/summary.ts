@@ -1,4 +1,4 @@
-import { duration, whole } from "../../data/formats";
+import { duration } from "../../data/formats";
 import { NONE, share, span, weight } from "./figure-words";
 import type { Totals } from "./figures";
 
@@ -12,7 +12,7 @@ export function summaryOf(all: Totals): [Fact[], Fact[]] {
     [
       ["Printing time", lasting(all.time.printing / 1000)],
       ["Busy", all.recorded > 0 ? share(all.busy) : NONE],
-      ["Prints finished", whole(all.finished)],
+      ["Prints finished", String(all.finished)],
       ["Success rate", share(all.success)],
       ["Offline", span(all.time.offline)],
     ],
