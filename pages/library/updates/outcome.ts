@@ -5,8 +5,8 @@ export interface Outcome {
   summary: string;
   /** The beds that keep the revision they had. */
   failed: { title: string; why?: string; details?: string[] } | undefined;
-  /** Of copies that were put elsewhere on their plates. */
-  replaced: string;
+  /** What is to be looked at on the others: copies that were put elsewhere, or lost their paint. */
+  notes: string[];
 }
 
 /** What came of bringing in a part as it now is, for the part and for the beds that hold it. */
@@ -18,7 +18,10 @@ export function outcomeOf({ created, revision, beds }: UpdatePartResponse): Outc
   return {
     summary: beds.length > 0 ? `${head}. ${movedWords(beds)}.` : `${head}.`,
     failed: failedBeds(beds.filter(({ moved }) => !moved)),
-    replaced: replacedWords(beds.reduce((sum, { replaced }) => sum + replaced, 0)),
+    notes: [
+      replacedWords(beds.reduce((sum, { replaced }) => sum + replaced, 0)),
+      unpaintedWords(beds.filter(({ unpainted }) => unpainted > 0)),
+    ].filter(Boolean),
   };
 }
 
@@ -43,4 +46,11 @@ function replacedWords(count: number): string {
   if (count === 0) return "";
   const [they, were] = count === 1 ? ["it", "was"] : ["they", "were"];
   return `${plural(count, "copy", "copies")} did not fit where ${they} ${were} with the new shape, and ${were} placed again. Look at the beds before they print.`;
+}
+
+function unpaintedWords(beds: readonly MovedBed[]): string {
+  if (beds.length === 0) return "";
+  const titles = beds.map(({ title }) => title).join(", ");
+  const them = beds.length === 1 ? "it prints" : "they print";
+  return `The supports painted on it were for the old shape and are gone. Look at ${titles} before ${them}.`;
 }

@@ -103,9 +103,11 @@ export class PartUpdates {
 
   #done(answer: UpdatePartResponse, id: string): void {
     const outcome = outcomeOf(answer);
-    toast({ text: outcome.summary });
-    if (!this.#isShown(id)) return;
-    if (outcome.failed || outcome.replaced) this.outcome = outcome;
+    const { summary, failed, notes } = outcome;
+    const isShown = this.#isShown(id);
+    toast({ text: isShown ? summary : [summary, ...notes].join(" ") });
+    if (!isShown) return;
+    if (failed || notes.length > 0) this.outcome = outcome;
     if (answer.entry) this.#take(answer.entry);
   }
 }

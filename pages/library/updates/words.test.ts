@@ -81,12 +81,12 @@ test("what became of a part is told as its kind of source has it", () => {
 test("an update tells what moved, what did not and why, and what was placed again", () => {
   const outcome = (created: boolean, ...beds: Init<typeof MovedBedSchema>[]) =>
     outcomeOf(create(UpdatePartResponseSchema, { created, revision: { number: 3 }, beds }));
-  const moved = { title: "A", moved: true, replaced: 1 };
+  const moved = { title: "A", moved: true, replaced: 1, unpainted: 1 };
   const busy = { title: "C", error: "it is printing now" };
   expect(outcome(true)).toEqual({
     summary: "Brought in revision 3.",
     failed: undefined,
-    replaced: "",
+    notes: [],
   });
   expect(outcome(false, busy).summary).toBe(
     "The part has the same shape as revision 3, so there is no new revision. The bed was not moved.",
@@ -94,9 +94,10 @@ test("an update tells what moved, what did not and why, and what was placed agai
   const mixed = outcome(true, moved, moved, busy);
   expect(mixed.summary).toBe("Brought in revision 3. 2 of 3 beds moved onto it.");
   expect(mixed.failed).toEqual({ title: "C could not be moved", why: "it is printing now" });
-  expect(mixed.replaced).toMatch(
-    /^2 copies did not fit where they were .* and were placed again\./,
-  );
+  expect(mixed.notes).toEqual([
+    expect.stringMatching(/^2 copies did not fit where they were .* and were placed again\./),
+    expect.stringContaining("Look at A, A before they print."),
+  ]);
   expect(outcome(true, moved, moved).summary).toContain("All 2 beds moved onto it.");
   expect(outcome(true, busy, { title: "D" }).failed).toEqual({
     title: "2 beds could not be moved",

@@ -9,12 +9,14 @@ import {
   type OnshapeRef,
   TaskKind,
 } from "../../../protocol";
+import { withdraw } from "../notices/notifications";
 import { tasksOf } from "../notices/tasks";
-import { microversionOf, partAt, shapeAt } from "../onshape/documents";
+import { microversionOf, nameOf, partAt, shapeAt } from "../onshape/documents";
 import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
 import { found, invalid } from "../refusals";
 import { hasRegistry } from "../settings/settings";
+import { checkUpdate } from "./checks";
 import { libraryOf, placeOf } from "./library";
 import { noteRead } from "./read-again";
 import { fileReaders } from "./reader-process";
@@ -23,10 +25,10 @@ import { derive, kindOf } from "./reading";
 const READ_MS = 700;
 const EXPORT_MS = 2500;
 
-export function bring(quarn: Quarn, part: NewPart): Promise<BroughtPart> {
+export function bring(quarn: Quarn, part: NewPart, by: string): Promise<BroughtPart> {
   const { source } = part;
   if (source.case === "file") return bringFile(quarn, source.value);
-  if (source.case === "onshape") return bringOnshape(quarn, source.value);
+  if (source.case === "onshape") return bringOnshape(quarn, source.value, by);
   if (source.case === "entryId") return bringEntry(quarn, source.value, part.revisionId);
   throw invalid("No part was named");
 }
@@ -59,11 +61,11 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
   });
 }
 
-async function bringOnshape(quarn: Quarn, ref: OnshapeRef): Promise<BroughtPart> {
+async function bringOnshape(quarn: Quarn, ref: OnshapeRef, by: string): Promise<BroughtPart> {
   const task = { kind: TaskKind.EXPORT_ONSHAPE, name: ref.partName || "A part" };
   return tasksOf(quarn).run(task, async ({ takes }) => {
     const taken = found(partAt(ref), "the part in Onshape");
-    const { part, doc, state } = taken;
+    const { doc, state } = taken;
     const derived = await derive(quarn, shapeAt(taken));
     await takes(EXPORT_MS);
     return quarn.change(() => {
@@ -79,12 +81,14 @@ async function bringOnshape(quarn: Quarn, ref: OnshapeRef): Promise<BroughtPart>
         ref.partId,
         ref.configuration,
       );
-      if (known) {
-        const { entry } = library.revise(known.id, revision);
-        // It is followed from now on where it was taken this time.
-        return brought(quarn.entries.put({ ...entry, onshape: ref }));
-      }
-      return brought(library.add({ name: ref.partName || part.name, onshape: ref }, revision));
+      // It is followed from now on where it was taken this time.
+      const from = { name: nameOf(taken), onshape: ref };
+      const entry = known
+        ? library.revise(known.id, revision).entry
+        : library.add({ ...from, addedBy: by }, revision);
+      // That it has changed is no news any more.
+      withdraw(quarn, ({ entryId, kind }) => entryId === entry.id && kind === "update");
+      return brought(checkUpdate(quarn, { ...entry, ...from }));
     });
   });
 }

@@ -11,13 +11,14 @@ import type { Quarn } from "../quarn";
 import { listJobs } from "../queue/history";
 import { filesOf } from "../queue/prints-kept";
 import { bring } from "./bringing";
+import { checkUpdate } from "./checks";
 import { openFile, previewFile } from "./files";
 import { followOnshape } from "./following";
 import { libraryOf } from "./library";
 import { finishReading, readAgain } from "./read-again";
 import { seedLibrary } from "./seed";
 import { changeTags, tally } from "./tags";
-import { bedsWith, checkUpdate, updatePart } from "./updates";
+import { bedsWith, updatePart } from "./updates";
 
 const CHECK_MS = 900;
 
@@ -38,7 +39,7 @@ function countAll(quarn: Quarn): void {
     for (const part of partsOf(quarn, job)) {
       const one = prints.get(part) ?? { count: 0, last: 0n };
       one.count += 1;
-      if (job.endedAt > one.last) one.last = job.endedAt;
+      if (job.startedAt > one.last) one.last = job.startedAt;
       prints.set(part, one);
     }
   }
@@ -60,8 +61,9 @@ function countPrints(quarn: Quarn): void {
       for (const part of partsOf(quarn, job)) {
         const entry = quarn.entries.get(part);
         if (!entry) continue;
+        const last = Math.max(Number(entry.lastPrintedAt), Number(job.startedAt));
         const printCount = entry.printCount + 1;
-        quarn.entries.put({ ...entry, printCount, lastPrintedAt: job.endedAt });
+        quarn.entries.put({ ...entry, printCount, lastPrintedAt: BigInt(last) });
       }
     }
   });
@@ -85,9 +87,10 @@ export const library: Feature = {
         revisions: libraryOf(quarn).revisions(id),
         jobs: printsOf(quarn, id),
       }),
-      bringParts: async ({ parts }) => {
+      bringParts: async ({ parts }, context) => {
+        const by = callerOf(quarn, context);
         const brought = [];
-        for (const part of parts) brought.push(await bring(quarn, part));
+        for (const part of parts) brought.push(await bring(quarn, part, by));
         return { parts: brought };
       },
       openFile: async ({ file }) => ({ files: await openFile(quarn, file) }),

@@ -60,7 +60,7 @@ test("a part that changes in Onshape is noticed within the hour, brought in when
   const editedAt = Date.now();
   editPart(quarn, "Drawer handle");
   await during(undefined, 90);
-  expect(update()).toBeUndefined();
+  expect(update()?.changed).toBe(false);
   await settings.setOnshapeSettings({ eagerness: OnshapeEagerness.NORMAL });
   await during(undefined, 1);
   expect(update()).toMatchObject({ changed: true, changedAt: BigInt(editedAt) });

@@ -2,8 +2,9 @@ import { type Entry, OnshapeEagerness } from "../../../protocol";
 import { notify, withdraw } from "../notices/notifications";
 import type { Quarn } from "../quarn";
 import { onshapeSettings } from "../settings/settings";
+import { checkUpdate } from "./checks";
 import { libraryOf } from "./library";
-import { bedsWith, checkUpdate, updatePart } from "./updates";
+import { bedsWith, updatePart } from "./updates";
 
 /** A part is checked again after this long when nobody opens its page. */
 const CHECK_AGAIN_MS = 3_600_000;
@@ -72,13 +73,14 @@ export async function moveBeds(quarn: Quarn, entryId: string, by: string): Promi
   const behind = bedsBehind(quarn, entryId).map(({ bedId }) => bedId);
   const { beds } = await updatePart(quarn, entryId, behind, by);
   const { name } = libraryOf(quarn).entry(entryId);
-  for (const { title, error, replaced } of beds) {
+  for (const { title, error, replaced, unpainted } of beds) {
     if (error) notify(quarn, { title: `${title} was not moved onto the new ${name}`, body: error });
-    else if (replaced)
-      notify(quarn, {
-        title: `Look at ${title} before it prints`,
-        body: `With its new shape, ${name} did not fit where it was and was placed again.`,
-      });
+    const body = [
+      replaced && `With its new shape, ${name} did not fit where it was and was placed again.`,
+      unpainted && `The supports painted on ${name} were for its old shape and are gone.`,
+    ].filter(Boolean);
+    if (body.length > 0)
+      notify(quarn, { title: `Look at ${title} before it prints`, body: body.join(" ") });
   }
 }
 

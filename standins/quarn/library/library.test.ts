@@ -129,7 +129,7 @@ test("each copy that a part studio lists can be taken", async () => {
     expect(await bring(create(OnshapeRefSchema, { documentId, elementId, partId }))).toBeDefined();
 });
 
-test("a part that a newer version changes is brought in again, onto the beds chosen", async () => {
+test("a part of which a newer version was brought in is up to date, and moves onto the beds chosen", async () => {
   const { quarn, library, beds, bring } = await start();
   const doc = documentNamed("Wall tool system");
   if (!doc) throw new Error("there is no document");
@@ -150,7 +150,10 @@ test("a part that a newer version changes is brought in again, onto the beds cho
   const copy = { entryId, revisionId: revision?.id, name: "Rack" };
   const { items } = create(BedSchema, {
     items: [
-      { ...copy, id: "a", placement: { x: 40, y: 40 } },
+      {
+        ...{ ...copy, id: "a", placement: { x: 40, y: 40 } },
+        ...{ supportPaint: { triangles: [0] }, supportsOnlyMarked: true },
+      },
       { ...copy, id: "b", placement: { x: 40, y: 40 + (revision?.mesh?.y ?? 0) } },
     ],
   });
@@ -160,14 +163,29 @@ test("a part that a newer version changes is brought in again, onto the beds cho
 
   const { entries } = await library.checkPartUpdates({ entryIds: [entryId] });
   expect(entries[0]?.update).toMatchObject({ changed: true, versionName: doc.states[1] });
+  const { versionId, versionName } = entries[0]?.update ?? {};
+  const anew = await bring({ ...ref, versionId: versionId ?? "", versionName: versionName ?? "" });
+  expect(anew?.entry).toMatchObject({ latest: { number: 2 }, update: { changed: false } });
+  const listed = async () => (await library.listPartBeds({ entryId })).beds;
+  expect(await listed()).toMatchObject([{ behind: true, suggested: true }]);
   const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
-  expect(created).toBe(true);
-  expect(moved).toMatchObject([{ moved: true, replaced: 1 }]);
+  expect(created).toBe(false);
+  expect(moved).toMatchObject([{ moved: true, replaced: 1, unpainted: 1 }]);
   const now = quarn.beds.get(bed.id)?.items;
   expect(now).toMatchObject([
-    { id: "a", revisionNumber: 2, placement: { x: 40, y: 40 } },
+    { id: "a", revisionNumber: 2, placement: { x: 40, y: 40 }, supportsOnlyMarked: false },
     { id: "b", revisionNumber: 2, placement: { x: expect.any(Number) } },
   ]);
-  expect((await library.listPartBeds({ entryId })).beds).toMatchObject([{ behind: false }]);
-  expect(quarn.entries.get(entryId)?.update?.changed).toBe(false);
+  expect(await listed()).toMatchObject([{ behind: false, suggested: false }]);
+});
+
+test("a part made in several ways is known by its own, and by who brought it in", async () => {
+  const { bring } = await start();
+  const doc = documentNamed("Camera slider drive");
+  const [element] = doc?.elements ?? [];
+  const partId = element?.parts.find(({ ways }) => ways)?.id;
+  const at = { documentId: doc?.id, elementId: element?.id, partId, partName: "Knob" };
+  const knob = await bring(create(OnshapeRefSchema, { ...at, configuration: "Shaft=8mm" }));
+  expect(knob?.entry).toMatchObject({ name: "Knob · 8 mm shaft", addedBy: expect.any(String) });
+  expect(knob?.entry?.addedBy).not.toBe("");
 });

@@ -11,6 +11,7 @@ import {
   type Found,
   heldBy,
   microversionOf,
+  nameOf,
   shapeAt,
   versionOf,
   workspaceOf,
@@ -18,10 +19,10 @@ import {
 import { registrationOf } from "../onshape/registry";
 import type { Quarn } from "../quarn";
 import { sentenceOf } from "../refusals";
+import { updateOf } from "./checks";
 import { libraryOf } from "./library";
 import { fileReaders } from "./reader-process";
 import { type Derived, derive } from "./reading";
-import { updateOf } from "./updates";
 
 const DAY = 24 * 3_600_000;
 const MANY = 2000;
@@ -166,7 +167,7 @@ async function bringOnshape(
   // Some have never been looked at again.
   const update = news.changed || news.gone ? news : undefined;
   libraryOf(quarn).add(
-    { name: part.name, onshape, createdAt, tags: ["workshop"], addedBy: "Workbench", update },
+    { name: nameOf(taken), onshape, createdAt, tags: ["workshop"], addedBy: "Workbench", update },
     { ...derived, createdAt, onshape: at, registration: registrationOf(taken) },
   );
 }

@@ -9,20 +9,14 @@ import {
   MovedBedSchema,
   type NewPart,
   NewPartSchema,
-  type OnshapeRef,
   type PartBed,
   PartBedSchema,
-  type PartUpdate,
-  PartUpdateSchema,
   type Revision,
   type RevisionMesh,
   Size3Schema,
 } from "../../../protocol";
 import { plateOf } from "../beds/plates";
 import { setsOf } from "../beds/sets";
-import { withdraw } from "../notices/notifications";
-import { newsOf } from "../onshape/documents";
-import { madeAt } from "../onshape/edits";
 import type { Quarn } from "../quarn";
 import { invalid, sentenceOf } from "../refusals";
 import { apart } from "../threads";
@@ -30,32 +24,20 @@ import { bring } from "./bringing";
 import { libraryOf } from "./library";
 import { shapesOn } from "./reading";
 
-/** Asks Onshape what has become of a part since it was taken. */
-export function checkUpdate(quarn: Quarn, entry: Entry): Entry {
-  const taken = entry.latest?.onshape ?? entry.onshape;
-  if (!taken) return entry;
-  const now = BigInt(quarn.clock.now());
-  return quarn.entries.put({ ...entry, update: updateOf(quarn, taken, now) });
-}
-
-/** What Onshape says of a part that was taken there. */
-export function updateOf(quarn: Quarn, taken: OnshapeRef, checkedAt: bigint): PartUpdate {
-  const { gone, changed, doc, since, version } = newsOf(taken);
-  const changedAt = changed && doc ? madeAt(quarn, doc, since) : 0n;
-  return create(PartUpdateSchema, { checkedAt, gone, changed, changedAt, ...version });
-}
-
 const copiesOn = (bed: Bed, entryId: string) =>
   bed.items.filter((item) => item.entryId === entryId);
 
 export function bedsWith(quarn: Quarn, entryId: string): PartBed[] {
-  const newest = libraryOf(quarn).entry(entryId).latest?.number ?? 0;
+  const { latest, update } = libraryOf(quarn).entry(entryId);
+  const newest = latest?.number ?? 0;
+  const isChanged = update?.changed ?? false;
   return quarn.beds
     .list()
     .filter((bed) => copiesOn(bed, entryId).length > 0)
     .map((bed) => {
       const copies = copiesOn(bed, entryId);
       const revisionNumber = Math.min(...copies.map((item) => item.revisionNumber));
+      const isBehind = revisionNumber > 0 && revisionNumber < newest;
       const printed = quarn.jobs
         .by("bedId", bed.id)
         .filter(({ state }) => state === JobState.SUCCEEDED);
@@ -67,11 +49,12 @@ export function bedsWith(quarn: Quarn, entryId: string): PartBed[] {
         state: bed.state,
         queued: bed.queued,
         printed: bed.printed,
-        lastPrintedAt: BigInt(Math.max(0, ...printed.map(({ endedAt }) => Number(endedAt)))),
+        lastPrintedAt: BigInt(Math.max(0, ...printed.map(({ startedAt }) => Number(startedAt)))),
         revisionNumber,
-        behind: revisionNumber > 0 && revisionNumber < newest,
+        behind: isBehind,
         // What is still to be printed is most likely wanted in its new shape.
-        suggested: bed.state === BedState.QUEUED || bed.state === BedState.HELD,
+        suggested:
+          (isBehind || isChanged) && (bed.state === BedState.QUEUED || bed.state === BedState.HELD),
         copies: copies.length,
       });
     })
@@ -83,16 +66,11 @@ export async function updatePart(quarn: Quarn, entryId: string, bedIds: string[]
   const library = libraryOf(quarn);
   const was = library.entry(entryId);
   const before = was.latest?.id;
-  const { entry = was } = await bring(quarn, newest(was));
+  const { entry = was } = await bring(quarn, newest(was), by);
   const revision = entry.latest;
   const beds: MovedBed[] = [];
   for (const id of bedIds) beds.push(await moveBed(quarn, id, entryId, revision, by));
-  const created = revision?.id !== before;
-  // That it has changed is no news any more.
-  quarn.change(() =>
-    withdraw(quarn, (notice) => notice.entryId === entryId && notice.kind === "update"),
-  );
-  return { created, revision, beds, entry: checkUpdate(quarn, library.entry(entryId)) };
+  return { created: revision?.id !== before, revision, beds, entry: library.entry(entryId) };
 }
 
 /** The part as a person would take it from Onshape now. */
@@ -119,7 +97,8 @@ async function moveBed(
     const { title, groupId } = bed;
     if (bed.state === BedState.PRINTING)
       return create(MovedBedSchema, { title, error: "it is printing now" });
-    const changed = new Set(copiesOn(bed, entryId).map((item) => item.id));
+    const copies = copiesOn(bed, entryId);
+    const changed = new Set(copies.map((item) => item.id));
     const renewed = bed.items.map((item) => (changed.has(item.id) ? onto(revision, item) : item));
     const reshaped = { ...bed, items: renewed };
     // A larger part may be for larger printers alone.
@@ -133,11 +112,12 @@ async function moveBed(
     if (!laid)
       return create(MovedBedSchema, { title, error: "its plate has no room for the new shape" });
     const { items, replaced } = laid;
+    const unpainted = copies.filter((item) => losesPaint(item, revision)).length;
     const sets = setsOf(quarn);
     const beds = sets.bedsOf(groupId).map((it) => (it.id === id ? { ...it, items } : it));
     const state = { $typeName: "quarn.v1.SetState", groupId, version: bed.version, beds } as const;
     sets.save([state], { what: `moved a part onto revision ${revision.number}`, by });
-    return create(MovedBedSchema, { title, moved: true, replaced });
+    return create(MovedBedSchema, { title, moved: true, replaced, unpainted });
   }
 }
 
@@ -150,8 +130,15 @@ const onto = (revision: Revision, item: BedItem): BedItem => ({
   thumbnailSha256: revision.thumbnailSha256,
   onshape: revision.onshape,
   registration: revision.registration,
-  // Painted triangles are those of the old mesh.
-  supportPaint: undefined,
+  // Where only the paint had supports, the new shape is to be held wherever it hangs.
+  ...(losesPaint(item, revision) && { supportPaint: undefined, supportsOnlyMarked: false }),
 });
+
+/** What is painted are triangles and faces of one shape. */
+function losesPaint({ previewSha256, supportPaint }: BedItem, revision: Revision): boolean {
+  const { triangles = [], blocked = [], faces = [] } = supportPaint ?? {};
+  const isPainted = triangles.length + blocked.length + faces.length > 0;
+  return isPainted && previewSha256 !== revision.previewSha256;
+}
 
 const sizeOf = ({ x, y, z }: RevisionMesh) => ({ x, y, z });

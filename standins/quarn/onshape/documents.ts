@@ -78,6 +78,14 @@ export function heldBy(doc: StudioDocument, state: number, instance: Instance): 
   return undefined;
 }
 
+/** In which way it is made, when there are several. */
+export const variantOf = ({ part, configuration }: Found) =>
+  part.ways?.find((way) => way.configuration === configuration)?.variant ?? "";
+
+/** What a part is called outside its document. */
+export const nameOf = (found: Found) =>
+  [found.part.name, variantOf(found)].filter(Boolean).join(" · ");
+
 /** How large a part is in a state, against the demo part that it is like. */
 export function scaleOf({ part, state, configuration }: Omit<Found, "doc" | "element">): number {
   const { changes = [], ways } = part;

@@ -14,6 +14,7 @@ import {
   microversionOf,
   partsIn,
   stateOf,
+  variantOf,
   versionOf,
   workspaceOf,
 } from "./documents";
@@ -73,7 +74,7 @@ function listed(quarn: Quarn, doc: StudioDocument, one: Found, count: number) {
     sameAs: "",
     standardContent: part.bought ?? false,
     registration: hasRegistry(quarn) ? registrationOf(one) : undefined,
-    variant: part.ways?.find((way) => way.configuration === configuration)?.variant ?? "",
+    variant: variantOf(one),
     entryId: libraryOf(quarn).fromOnshape(from.id, element.id, part.id, configuration)?.id ?? "",
     thumbnail: linkToPart(one),
   };

@@ -7,7 +7,7 @@ import {
   RegistrationSchema,
   RegistryState,
 } from "../../../protocol";
-import { type Found, scaleOf } from "./documents";
+import { type Found, scaleOf, variantOf } from "./documents";
 
 interface Item {
   id: string;
@@ -81,7 +81,7 @@ export function registrationOf(found: Found): Registration {
     name: item.name ?? part.name,
     kind: item.kind,
     filters: item.filters,
-    variant: part.ways?.find((way) => way.configuration === configuration)?.variant,
+    variant: variantOf(found),
     newestMark: told(newest?.name).mark,
     newestMessage: told(newest?.name).message,
     codes,
