@@ -14,11 +14,10 @@ export interface Cut {
   place?: MarkFrame;
 }
 
-/** A person may have sized a mark without putting it anywhere: its place then names no face. */
-function standing(place?: MarkFrame): Pick<Cut, "cap" | "place"> {
-  const { X = 0, Y = 0, Z = 0 } = place?.Normal ?? {};
-  return { cap: place?.CapHeight || USUAL, place: X || Y || Z ? place : undefined };
-}
+const standing = (place?: MarkFrame): Pick<Cut, "cap" | "place"> => ({
+  cap: place?.CapHeight || USUAL,
+  place,
+});
 
 /** The id in capitals with what stands under it first, then lines and texts on their own. */
 export function cutsOf({ marks }: EngineItem): Cut[] {

@@ -3,7 +3,7 @@ import { disc, pierced, polygon, raised, rounded } from "../../standins/quarn/me
 import { joined, moved } from "../../standins/quarn/mesh/soup";
 import { writeStl } from "../../standins/quarn/mesh/stl";
 import { Meshes } from "../meshes";
-import type { EngineItem, EngineMark, MarkFrame } from "../records";
+import type { EngineItem, EngineMark } from "../records";
 import { Refusal } from "../refusal";
 import { markOnFace, marks } from "./marks";
 
@@ -95,10 +95,8 @@ test("a pressed face takes the mark as near as it can and as small as it must", 
 });
 
 test("a text that nobody has put anywhere is cut whole, in the middle and smaller if need be", () => {
-  const texts = (text: string, place?: MarkFrame) =>
-    marksOf(
-      item("holed", { engrave: false, textMarks: [{ id: "a", text, place }] }),
-    )[0] as EngineMark;
+  const texts = (text: string) =>
+    marksOf(item("holed", { engrave: false, textMarks: [{ id: "a", text }] }))[0] as EngineMark;
   for (const [words, cap] of [
     ["Anna", 3.5],
     ["Happy birthday, Grandmother", 2.5],
@@ -106,10 +104,6 @@ test("a text that nobody has put anywhere is cut whole, in the middle and smalle
     const text = texts(words);
     expect([text.problem, text.place?.CapHeight]).toEqual([undefined, cap]);
   }
-  // Only its size was chosen.
-  const none = { X: 0, Y: 0, Z: 0 };
-  const large = texts("Anna", { Origin: none, U: none, Normal: none, CapHeight: 6 });
-  expect([large.problem, large.place?.CapHeight]).toEqual([undefined, 6]);
   const long = texts("Happy birthday, dear Grandmother in Oslo");
   expect([long.place, long.problem]).toEqual([undefined, expect.stringMatching(/even 2 mm high/)]);
 });

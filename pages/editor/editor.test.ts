@@ -345,10 +345,6 @@ test("a new text can be typed over before its part has it", async () => {
   expect([document.itemOf("a")?.textMarks.length, shown()]).toEqual([1, ["Left,Text", "Text"]]);
   await Promise.all([editor.marks.wordsAre(["a", "b"], "Text", "Right"), pass(500)]);
   await Promise.all([layout, added]);
-  const { id = "", place } = document.itemOf("b")?.textMarks[0] ?? {};
-  await editor.marks.markSize("b", id, 6);
-  const sized = document.itemOf("b")?.textMarks[0]?.place;
-  expect([place, sized]).toMatchObject([undefined, { capHeight: 6, normalZ: 0 }]);
   expect(shown()).toEqual(["Left,Right", "Right"]);
   await editor.marks.removeWords(["a"], "Right");
   expect(shown()).toEqual(["Left", "Right"]);

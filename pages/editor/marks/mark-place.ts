@@ -26,10 +26,6 @@ export const nOf = ({ normalX, normalY, normalZ }: MarkPlace): Point => ({
   z: normalZ,
 });
 
-/** On a face. A place without one only says how large a mark is: the engine finds it room. */
-export const isOnFace = (place: MarkPlace | undefined): boolean =>
-  place !== undefined && dot(nOf(place), nOf(place)) > 0;
-
 export function vOf(place: MarkPlace): Point {
   const [n, u] = [nOf(place), uOf(place)];
   return { x: n.y * u.z - n.z * u.y, y: n.z * u.x - n.x * u.z, z: n.x * u.y - n.y * u.x };

@@ -14,7 +14,7 @@ import { newMarkId } from "../edits/new-parts";
 import type { PartPatch } from "../edits/part-edits";
 import * as engine from "../engine-calls/marks";
 import { ItemMarks } from "./item-marks.svelte";
-import { isOnFace, sized } from "./mark-place";
+import { sized } from "./mark-place";
 
 /**
  * What is cut into parts. A part's engraved id goes by "", the registry's lines by "version" and
@@ -86,16 +86,8 @@ export class Marks {
     return this.#edits.change([item], (now) => markAt(now, id, place));
   }
 
-  /**
-   * Sizes a mark where it is; one that no face had room for stays as it is. A text that nobody has put
-   * anywhere is given room anew.
-   */
+  /** Sizes a mark where it is; one that no face had room for stays as it is. */
   async markSize(item: string, id: string, cap: number): Promise<void> {
-    const texts = this.#document.itemsOf([item]).flatMap((it) => this.withComing(it).textMarks);
-    if (texts.some((text) => text.id === id && !isOnFace(text.place))) {
-      const place = create(MarkPlaceSchema, { capHeight: cap });
-      return this.#texts([item], (mark) => (mark.id === id ? { ...mark, place } : mark));
-    }
     const place = this.placed.of(item).find((mark) => mark.id === id)?.place;
     if (place) await this.markTo(item, id, sized(place, cap));
   }

@@ -680,7 +680,7 @@ export const ItemVolumeSchema: GenMessage<ItemVolume> = /*@__PURE__*/
   messageDesc(file_quarn_v1_beds, 10);
 
 /**
- * Where a mark sits, in the part's own frame. Without a normal it only says how large the mark is.
+ * Where a mark sits, in the part's own frame.
  *
  * @generated from message quarn.v1.MarkPlace
  */
