@@ -1,0 +1,130 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { block, stlOf } from "../geometry/test-stl";
+import { type Application, openApplication } from "./application";
+
+let app: Application;
+
+beforeAll(async () => {
+  app = await openApplication();
+});
+afterAll(() => app?.close());
+
+interface Part {
+  name: string;
+  engrave?: boolean;
+  placement?: { yawDegrees?: number };
+  textMarks?: { text: string }[];
+}
+
+const button = (name: string) => app.window.getByRole("button", { name, exact: true });
+const holds = (words: string) =>
+  app.window.getByRole("tab", { selected: true }).filter({ hasText: words }).waitFor();
+const view = () => app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
+
+/** A part of the bed that was made here. */
+async function part(name: string): Promise<Part | undefined> {
+  const { list } = await app.simulation<{ list: { items?: Part[] }[] }>({ list: "beds" });
+  return list.at(-1)?.items?.find((one) => one.name.startsWith(name));
+}
+
+async function drop(name: string, ...size: [number, number, number]) {
+  const file = join(app.data, `${name}.stl`);
+  writeFileSync(file, stlOf(block([0, 0, 0], size)));
+  const { x, y, width, height } = (await view().boundingBox()) as DOMRect;
+  const at = { x: x + width / 2, y: y + height / 2 };
+  const drag = await app.window.context().newCDPSession(app.window);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await drag.send("Input.dispatchDragEvent", { type, ...at, data });
+}
+
+/** Where the engraved id is seen, in the middle of the part's top. */
+const engraved = () =>
+  view().evaluate((canvas: HTMLCanvasElement) => {
+    const { width, height } = canvas;
+    const pen = new OffscreenCanvas(width, height).getContext("2d");
+    if (!pen) throw new Error("Nothing can be drawn on.");
+    pen.drawImage(canvas, 0, 0);
+    const { data } = pen.getImageData(0, 0, width, height);
+    const sum = { x: 0, y: 0, count: 0 };
+    for (let i = 0; i < data.length; i += 4) {
+      // Its letters are the only thing that is drawn in a shade of orange.
+      const [red = 0, green = 0, blue = 0] = data.subarray(i, i + 3);
+      if (red < green || green < blue + 40) continue;
+      sum.x += (i / 4) % width;
+      sum.y += Math.floor(i / 4 / width);
+      sum.count++;
+    }
+    const { left, top } = canvas.getBoundingClientRect();
+    const scale = canvas.clientWidth / width;
+    return { x: left + (sum.x / sum.count) * scale, y: top + (sum.y / sum.count) * scale };
+  });
+
+/** Clicks the part in its middle once that stands still. */
+async function clickPart() {
+  let last = { x: Number.NaN, y: Number.NaN };
+  const moved = async () => {
+    const { x, y } = last;
+    last = await engraved();
+    return Math.hypot(last.x - x, last.y - y);
+  };
+  await expect.poll(moved, { interval: 300 }).toBeLessThan(1);
+  await app.window.mouse.click(last.x, last.y);
+}
+
+test("a new part is clicked in its middle and deleted, and comes back", async () => {
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await app.window.getByText("Put parts on the bed").waitFor();
+  await drop("Doorstop", 60, 60, 20);
+  await holds("1 part");
+  await clickPart();
+  await app.window.keyboard.press("Delete");
+  await holds("0 parts");
+  await app.desktop({ do: "menu", item: "Edit/Undo" });
+  await holds("1 part");
+});
+
+test("a text is added and typed at once", async () => {
+  await clickPart();
+  const before = (await part("Doorstop"))?.placement;
+  await button("Add text").click();
+  await app.window.keyboard.type("For room 12");
+  const texts = async () => (await part("Doorstop"))?.textMarks?.map(({ text }) => text);
+  await expect.poll(texts).toEqual(["For room 12"]);
+  expect((await part("Doorstop"))?.placement).toEqual(before);
+});
+
+test("a part that arrives while another is turned leaves the keys to that one", async () => {
+  await app.hold("LibraryService.BringParts");
+  await drop("Wedge", 30, 20, 10);
+  await clickPart();
+  await app.release();
+  await holds("2 parts");
+  const turns = async () => [
+    (await part("Doorstop"))?.placement?.yawDegrees ?? 0,
+    (await part("Wedge"))?.placement?.yawDegrees ?? 0,
+  ];
+  const [doorstop, wedge] = await turns();
+  await app.window.keyboard.press("r");
+  await expect.poll(async () => (await turns())[0]).not.toBe(doorstop);
+  expect((await turns())[1]).toBe(wedge);
+});
+
+test("a switch is pressed off and on again at one place", async () => {
+  const cut = app.window.getByRole("switch", { name: "Cut an engraved id into it" });
+  await cut.hover();
+  for (const state of ["false", "true"]) {
+    await app.window.mouse.down();
+    await app.window.mouse.up();
+    await cut.and(app.window.locator(`[aria-checked=${state}]`)).waitFor();
+  }
+  await expect.poll(async () => (await part("Doorstop"))?.engrave).toBe(true);
+});
+
+test("a plate that waits to be cleared is cleared", async () => {
+  await app.window.getByText("A plate waits to be cleared").click();
+  await button("Mark clear").first().click();
+  await app.window.getByText("A plate waits to be cleared").waitFor({ state: "detached" });
+});
