@@ -3,7 +3,7 @@ import type { MarkFrame, Vector } from "../../../engine/records";
 import { LINE_PITCH, lettersOf } from "../../../geometry/letters";
 import type { Solid } from "../mesh/workshop";
 
-/** Strokes from point to point, each told by two digits: 0 to 4 across and 0 to 6 up. */
+/** Strokes from point to point, each told by two digits: 0 to 4 across and 0 to 6 up, accents 7 and 8. */
 const STROKES: Record<string, string> = {
   A: "002640 1333",
   B: "0006364544330300 3342413000",
@@ -31,6 +31,10 @@ const STROKES: Record<string, string> = {
   X: "0046 0640",
   Y: "062346 2320",
   Z: "06460040",
+  Ø: "100105163645413010 0046",
+  Ł: "060040 0224",
+  // What makes a capital of "ß".
+  SS: "0005163645342333424130",
   0: "100105163645413010 1135",
   1: "142620",
   2: "05163645440040",
@@ -52,6 +56,15 @@ const STROKES: Record<string, string> = {
   "!": "2622 2021",
   "?": "051636452322 2021",
   " ": "",
+};
+const ACCENTS: Record<string, string> = {
+  "\u0300": "1827",
+  "\u0301": "2738",
+  "\u0302": "172837",
+  "\u0303": "07182738",
+  "\u0308": "1718 3738",
+  "\u030a": "1718282717",
+  "\u030c": "182738",
 };
 /** Of a letter that is not among them. */
 const OTHER = "0006464000";
@@ -80,7 +93,7 @@ function drawn({ CrossSection }: ManifoldToplevel, lines: readonly string[]): Cr
   for (const [i, line] of lines.entries()) {
     const foot = (lines.length - 1 - i) * LINE_PITCH;
     for (const { letter, x, width } of lettersOf(line)) {
-      const plain = letter.normalize("NFD")[0] ?? "";
+      const [plain = "", accent = ""] = letter.normalize("NFD");
       const capital = plain.toUpperCase();
       const size = plain === capital ? 1 : SMALL;
       const left = x + FREE / 2;
@@ -89,7 +102,8 @@ function drawn({ CrossSection }: ManifoldToplevel, lines: readonly string[]): Cr
         left + Number(digits[0]) * across,
         foot + (STROKE / 2 + (Number(digits[1]) / 6) * (1 - STROKE)) * size,
       ];
-      for (const path of (STROKES[capital] ?? OTHER).split(" ")) {
+      const paths = `${STROKES[capital] ?? OTHER} ${ACCENTS[accent] ?? ""}`;
+      for (const path of paths.split(" ")) {
         const points = (path.match(/\d\d/g) ?? []).map(pointAt);
         points.slice(1).forEach((to, at) => {
           strokes.push(stroke(points[at] as Vec2, to));
