@@ -175,6 +175,25 @@ test("a printer that turns away its access code takes the new one", async () => 
     .waitFor({ state: "detached" });
 });
 
+test("whether a plate is clear is seen without scrolling, however wide the cards are", async () => {
+  await app.go("/printers");
+  for (const [width, height] of [
+    [1800, 1000],
+    [1200, 780],
+    [860, 540],
+  ] as const) {
+    await app.window.setViewportSize({ width, height });
+    const plate = card("Alder").getByText("Plate", { exact: true });
+    const isSeen = () =>
+      plate.evaluate((words) => {
+        const { left, bottom } = words.getBoundingClientRect();
+        return words.contains(document.elementFromPoint(left + 1, bottom - 1));
+      });
+    await expect.poll(isSeen, { message: `${width} × ${height}` }).toBe(true);
+  }
+  await app.window.setViewportSize({ width: 1300, height: 900 });
+});
+
 test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {
   await app.go("/printers");
   const cedar = card("Cedar");
