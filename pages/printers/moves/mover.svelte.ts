@@ -2,7 +2,7 @@ import { message } from "../../data/formats";
 import { printers } from "../../server/transport";
 import type { Move } from "./moves";
 
-/** Somebody may have a hand in the printer by then. */
+/** What waits behind a move that is not answered for so long is dropped: somebody may have a hand in the printer by then. */
 const TOO_LATE_MS = 5000;
 const NOT_SENT = "It was not sent, as the move before it got no answer.";
 
@@ -18,6 +18,9 @@ export class Mover {
   asking = $state(false);
 
   line: Promise<void> = Promise.resolve();
+  /** How many were pressed since the page opened, and up to which of them none is sent any more. */
+  #pressed = 0;
+  #dropped = 0;
 
   constructor(readonly printerId: () => string) {}
 
@@ -36,24 +39,29 @@ export class Mover {
   #send(call: () => Promise<unknown>): Promise<void> {
     this.error = "";
     this.pending++;
-    let waits = true;
-    const settle = (refusal = "") => {
-      if (refusal) this.error = refusal;
-      this.pending--;
-      this.answered++;
-    };
-    const drop = setTimeout(() => {
-      waits = false;
-      settle(NOT_SENT);
-    }, TOO_LATE_MS);
+    const place = ++this.#pressed;
     this.line = this.line.then(async () => {
-      if (!waits) return;
-      clearTimeout(drop);
+      if (place <= this.#dropped) return;
+      const late = setInterval(() => this.#dropAfter(place), TOO_LATE_MS);
       await call().then(
-        () => settle(),
-        (refusal) => settle(message(refusal)),
+        () => this.#settle(1),
+        (refusal) => this.#settle(1, message(refusal)),
       );
+      clearInterval(late);
     });
     return this.line;
+  }
+
+  #dropAfter(place: number): void {
+    const waiting = this.#pressed - Math.max(place, this.#dropped);
+    if (waiting === 0) return;
+    this.#dropped = this.#pressed;
+    this.#settle(waiting, NOT_SENT);
+  }
+
+  #settle(count: number, refusal = ""): void {
+    if (refusal) this.error = refusal;
+    this.pending -= count;
+    this.answered += count;
   }
 }

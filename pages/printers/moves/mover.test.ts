@@ -44,35 +44,34 @@ test("moves go one after another to the printer they were pressed for, past a re
   expect([mover.pending, mover.answered, mover.error]).toEqual([0, 3, "It is stuck"]);
 });
 
-test("a move that could not be sent at once is dropped, and told", async () => {
+test("all moves are sent while the printer answers; what waits behind one without an answer is dropped, and told", async () => {
   vi.useFakeTimers();
   const taken: number[] = [];
-  let answer = () => {};
+  let answerMs = 700;
   serve(({ service }) =>
     service(PrinterService, {
       jog: async ({ millimeters }) => {
         taken.push(millimeters);
-        if (millimeters === 1)
-          await new Promise<void>((done) => {
-            answer = done;
-          });
+        await new Promise((done) => setTimeout(done, answerMs));
         return {};
       },
     }),
   );
   const mover = new Mover(() => "a");
-  void mover.jog({ axis: Axis.X, millimeters: 1 });
-  void mover.jog({ axis: Axis.X, millimeters: 2 });
-  await vi.advanceTimersByTimeAsync(4000);
-  const last = mover.jog({ axis: Axis.X, millimeters: 3 });
-  await vi.advanceTimersByTimeAsync(2000);
-  expect([taken, mover.pending, mover.error]).toEqual([
-    [1],
-    2,
-    expect.stringContaining("not sent"),
-  ]);
-  answer();
-  await last;
-  expect([taken, mover.pending]).toEqual([[1, 3], 0]);
+  const press = (millimeters: number) => void mover.jog({ axis: Axis.X, millimeters });
+  const presses = Array.from({ length: 10 }, (_, place) => place);
+  presses.forEach(press);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect([taken, mover.pending, mover.error]).toEqual([presses, 0, ""]);
+
+  answerMs = 9000;
+  taken.length = 0;
+  [1, 2, 3].forEach(press);
+  await vi.advanceTimersByTimeAsync(6000);
+  const dropped = expect.stringContaining("not sent");
+  expect([taken, mover.pending, mover.error]).toEqual([[1], 1, dropped]);
+  press(4);
+  await vi.advanceTimersByTimeAsync(13_000);
+  expect([taken, mover.pending, mover.error]).toEqual([[1, 4], 0, ""]);
   vi.useRealTimers();
 });
