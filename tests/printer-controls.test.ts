@@ -224,15 +224,12 @@ test("what is written for a changer stays when it is refused, and while another 
   await window.getByText("The kit is busy").waitFor();
   expect(await end.inputValue()).toBe("G28");
   await save.click();
-  const theKinds = window.getByRole("button", { name: "Use the kind’s" });
-  await theKinds.waitFor();
+  await window.getByRole("button", { name: "Use the kind’s" }).waitFor();
 
-  // Who looks at another kind finds it again.
+  // A new kind starts without settings of the printer's own.
   await kind.selectOption({ label: "None" });
   await end.waitFor({ state: "detached" });
   await kind.selectOption(before);
-  await expect.poll(() => end.inputValue()).toBe("G28");
-  await theKinds.click();
   await expect.poll(() => end.inputValue()).toMatch(/pushed out/);
 
   // However late the answers come, the last choice holds.

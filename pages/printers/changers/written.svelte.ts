@@ -10,7 +10,7 @@ export class Written {
   readonly #key: string;
 
   constructor(what: string, printerId: string, kindId: string) {
-    this.#key = `changer-${what}/${printerId}/${kindId}`;
+    this.#key = `quarn.changer.${what}.${printerId}.${kindId}`;
     this.text = recall(this.#key);
     $effect(() => {
       if (this.text === undefined) forget(this.#key);
