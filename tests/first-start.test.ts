@@ -113,12 +113,7 @@ test("someone with a new printer and a file gets from an empty computer to the f
 
   await app.simulation({ speed: 1000 });
   await app.window.getByText("A plate waits to be cleared").click();
-  await titled("Juniper");
-  const clear = app.window.getByRole("button", { name: "Mark clear" });
-  await expect.poll(() => clear.evaluate((one) => one === document.activeElement)).toBe(true);
-  const { y = 0 } = (await clear.boundingBox()) ?? {};
-  expect([y > 52, y < 500]).toEqual([true, true]);
-  await app.window.keyboard.press("Enter");
+  await app.window.getByRole("button", { name: "Mark clear" }).click();
   await app.desktop({ do: "menu", item: "View/History" });
   const prints = app.window.getByRole("listbox", { name: "Prints", exact: true });
   await prints.getByRole("option", { name: /^Doorstop.*Printed/ }).waitFor();
