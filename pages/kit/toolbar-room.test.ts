@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import { statusRoom } from "./toolbar-room";
 
-test("the status strip gets what the other parts and the words leave", () => {
+test("the status strip gets what the other parts leave, but for the title", () => {
   const fixed = [28, 200, 1, 150];
-  expect(statusRoom(900, fixed, 90)).toBe(309);
-  expect(statusRoom(900.7, fixed, 90)).toBe(309);
-  expect(statusRoom(900, fixed, 200)).toBe(229);
-  expect(statusRoom(500, fixed, 90)).toBe(0);
+  expect(statusRoom(900, fixed)).toBe(309);
+  expect(statusRoom(900.7, fixed)).toBe(309);
+  expect(statusRoom(500, fixed)).toBe(0);
 });
