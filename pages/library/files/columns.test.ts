@@ -7,7 +7,6 @@ test("dates, nearer ones with the time of day", () => {
     when(new Date(...date).getTime(), now);
   expect([
     when(0, now),
-    when(now, now, true),
     at(2026, 4, 20, 0, 7),
     at(2026, 4, 19, 23, 59),
     at(2026, 4, 21, 15, 7),
@@ -15,7 +14,6 @@ test("dates, nearer ones with the time of day", () => {
     at(2025, 11, 31, 9, 0),
   ]).toEqual([
     "--",
-    "Today",
     "Today at 12:07 am",
     "Yesterday at 11:59 pm",
     "May 21 at 3:07 pm",
@@ -46,6 +44,4 @@ test("columns with nothing to say are left out, then those at the right for whic
     ["changed", "size"],
     ["size"],
   ]);
-  const date = fitting(COLUMNS, "changed", 200, 128);
-  expect(date.map((column) => [column.heading, column.short])).toEqual([["Modified", true]]);
 });

@@ -10,8 +10,6 @@ export interface Column {
   /** In pixels. */
   width: number;
   right?: boolean;
-  /** Dates stand without the time of day. */
-  short?: boolean;
 }
 
 /** What a list shows beside the names, where there is room. */
@@ -21,12 +19,6 @@ export const COLUMNS: readonly Column[] = [
   { key: "size", heading: "Size", width: 64, right: true },
   { key: "kind", heading: "Kind", width: 96 },
 ];
-
-/** What dates become where even one column leaves too little room for the names. */
-const SHORT: Partial<Record<ColumnKey, Column>> = {
-  changed: { key: "changed", heading: "Modified", width: 88, short: true },
-  added: { key: "added", heading: "Added", width: 88, short: true },
-};
 
 /** Pixels between two columns. */
 export const COLUMN_GAP = 12;
@@ -58,17 +50,12 @@ export function fitting(
     if (last < 0) break;
     shown.splice(last, 1);
   }
-  return needed() > room ? shown.map((column) => SHORT[column.key] ?? column) : shown;
+  return shown;
 }
 
-export function cellOf(
-  tree: ItemTree,
-  item: FileItem,
-  { key, short }: Column,
-  now: number,
-): string {
-  if (key === "changed") return when(changedOf(tree, item), now, short);
-  if (key === "added") return when(item.added, now, short);
+export function cellOf(tree: ItemTree, item: FileItem, { key }: Column, now: number): string {
+  if (key === "changed") return when(changedOf(tree, item), now);
+  if (key === "added") return when(item.added, now);
   if (key === "size") return item.folder ? NONE : bytes(item.size);
   return item.folder ? "Folder" : item.kind || NONE;
 }
@@ -89,10 +76,10 @@ export function bytes(size = -1): string {
   return `${n < 10 && unit !== "KB" ? n.toFixed(1) : Math.round(n)} ${unit}`;
 }
 
-export function when(ms: number | undefined, now: number, short = false): string {
+export function when(ms: number | undefined, now: number): string {
   if (!ms) return NONE;
   const ago = daysFrom(ms, now);
-  const time = short ? "" : ` at ${clockTime(ms)}`;
+  const time = ` at ${clockTime(ms)}`;
   if (ago === 0) return `Today${time}`;
   if (ago === 1) return `Yesterday${time}`;
   if (new Date(ms).getFullYear() !== new Date(now).getFullYear()) return monthDayAndYear.format(ms);

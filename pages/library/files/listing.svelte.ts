@@ -15,8 +15,6 @@ const MINUTE_MS = 60_000;
 const NAME_ROOM: Record<SizeName, number> = { small: 128, medium: 144, large: 160 };
 /** What a row has beside its columns, in pixels. */
 const ROW_SIDES = 32;
-/** What the badges and buttons at the end of a name want, in pixels. */
-const TRAIL_ROOM = 280;
 
 interface TreeRow {
   item: FileItem;
@@ -86,7 +84,7 @@ export class Listing {
     const { view, size, sort } = this.#shown;
     if (view === "icons") return [];
     const { width } = this.#shown.sight;
-    const taken = ROW_SIDES + (this.#page.trail ? TRAIL_ROOM : 0);
+    const taken = ROW_SIDES + (this.#page.trailRoom ?? 0);
     const room = width && Math.max(1, width - taken);
     return fitting(this.#carried, sort.by, room, NAME_ROOM[this.flat ? size : "small"]);
   });

@@ -22,6 +22,8 @@ export interface Page {
   readonly noun?: readonly [string, string] | undefined;
   /** Stands at the end of an item's name. */
   readonly trail?: Snippet<[FileItem]> | undefined;
+  /** What that wants before a column has its room, in pixels. */
+  readonly trailRoom?: number | undefined;
   /** Opens files, never folders. */
   readonly onopen?: ((items: FileItem[]) => unknown) | undefined;
   /** Moves items into a folder; without it they stay where they are. */
