@@ -90,10 +90,12 @@ test("every setting is there again after a restart", async () => {
   await control("combobox", "The brim of PLA").selectOption("Every part");
   await app.window.getByText(/^Slicing \d+ beds? of PLA again$/).waitFor();
   await open("Notifications");
-  await control("textbox", "Your app’s address").fill(" https://app.example/in ");
-  // What is half typed is there after a look elsewhere.
+  // What is half typed goes when another section is opened.
+  await control("textbox", "Your app’s key").fill("half a key");
   await open("Stats");
   await open("Notifications");
+  expect(await control("textbox", "Your app’s key").inputValue()).toBe("");
+  await control("textbox", "Your app’s address").fill(" https://app.example/in ");
   await control("textbox", "Your app’s key").fill("a-key-for-notices-77");
   await app.window.keyboard.press("Enter");
   await page().getByText("Also sent to your app").waitFor();
@@ -109,6 +111,9 @@ test("every setting is there again after a restart", async () => {
   await page().getByRole("option", { name: "Plate clearer" }).press("Enter");
   await app.window.getByRole("textbox", { name: "Name" }).fill("Sweeper");
   await app.window.keyboard.press("Enter");
+  await page().getByRole("option", { name: "Sweeper" }).waitFor();
+  await app.go("/settings?join");
+  await page().getByRole("button", { name: "Cancel" }).click();
   await page().getByRole("option", { name: "Sweeper" }).waitFor();
 
   await app.close();
