@@ -11,7 +11,6 @@ vi.mock("node:os", () => ({
       address,
       internal: address === "127.0.0.1",
       family: address.includes(":") ? "IPv6" : "IPv4",
-      scopeid: address.startsWith("fe80") ? 2 : 0,
     })),
   }),
 }));
@@ -24,7 +23,7 @@ vi.mock("electron", () => ({
 }));
 vi.mock("../config", () => ({ config: () => {}, isHost: () => computer.hosting }));
 
-test("what is on its way ends when the computer wakes up or comes to another network", async () => {
+test("what is on its way ends when the computer wakes up or leaves a network", async () => {
   const server = createServer((request) => request.resume()).listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
@@ -46,9 +45,9 @@ test("what is on its way ends when the computer wakes up or comes to another net
     isLostBy(() => {
       computer.addresses = ["127.0.0.1", ...addresses];
     });
-  expect(await at("192.168.1.20", "2001:db8:1:2:a::1")).toBe(true);
-  // The system gives itself another address in the same network, and has one for each cable.
-  expect(await at("192.168.1.20", "2001:db8:1:2:b::2", "fe80::1")).toBe(false);
+  expect(await at("192.168.1.20", "2001:db8::1")).toBe(false);
+  // Another network beside it, and the new address that the system gives itself every day.
+  expect(await at("192.168.1.20", "10.8.0.2", "2001:db8::2")).toBe(false);
   expect(await at("10.0.0.3")).toBe(true);
   expect(await isLostBy(() => computer.wake())).toBe(true);
   computer.hosting = true;

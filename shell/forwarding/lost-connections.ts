@@ -4,7 +4,7 @@ import { config, isHost } from "../config";
 
 /**
  * Connections that were lost without a word would keep their requests, and whoever waits for the same
- * thing, for many minutes. They are lost when the computer sleeps, or comes to another network.
+ * thing, for many minutes. They are lost when the computer sleeps, or leaves a network.
  */
 
 const LOOK_MS = 5000;
@@ -12,23 +12,22 @@ const LOOK_MS = 5000;
 /** Ends what is on its way whenever its connections may be lost. */
 export function followConnections(): void {
   powerMonitor.on("resume", endRequests);
-  let before = networks();
+  let before = addresses();
   setInterval(() => {
-    const now = networks();
-    // To its own quarn a computer needs no network.
-    if (now !== before && !isHost(config())) endRequests();
+    const now = addresses();
+    // Each connection belongs to one of them; to its own quarn a computer needs none.
+    const isLost = before.some((address) => !now.includes(address));
+    if (isLost && !isHost(config())) endRequests();
     before = now;
   }, LOOK_MS);
 }
 
-/** The networks this computer is in. Within one, it takes a new IPv6 address every day. */
-function networks(): string {
-  const found = Object.values(networkInterfaces())
-    .flatMap((addresses) => addresses ?? [])
-    .filter((at) => !at.internal && !(at.family === "IPv6" && at.scopeid))
-    .map(({ address }) => address.split(":", 4).join(":"));
-  return [...new Set(found)].sort().join(" ");
-}
+/** This computer's own on its networks. It has others too, of IPv6, which it changes every day. */
+const addresses = (): string[] =>
+  Object.values(networkInterfaces())
+    .flatMap((all) => all ?? [])
+    .filter(({ internal, family }) => !internal && family === "IPv4")
+    .map(({ address }) => address);
 
 /** Where Node keeps the client behind `fetch`, which it offers no other way to: from version 26 on in the first. */
 const PLACES = [2, 1].map((version) => Symbol.for(`undici.globalDispatcher.${version}`));
