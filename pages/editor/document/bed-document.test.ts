@@ -39,8 +39,8 @@ test("an edit shows at once, changes only its own records, and is saved behind",
   expect(server.saves).toHaveLength(2);
 });
 
-test("edits are done again on what others saved meanwhile", async () => {
-  const { server, document, editor, kept } = await open(plates("A:a0 b0 B:"));
+test("edits are done again on what others saved meanwhile, whatever the bed is called", async () => {
+  const { server, document, editor, kept } = await open(plates("A:a0 b0 B:", { title: "a" }));
   server.before = () => wait(100);
   await move(editor, "a", 5);
   await move(editor, "b", 6, "B");

@@ -17,18 +17,19 @@ const FAULTS = [Code.Internal, Code.DataLoss, Code.ResourceExhausted, Code.Unaut
 export const isRefusal = (failure: unknown): boolean =>
   !isUnheard(failure) && !FAULTS.includes(ConnectError.from(failure).code);
 
+const CHANGED = /aborted|changed since/i;
+
 /**
  * Others changed the plates or their folder since they were read: a server tells it by a code or in
  * words. `names` are those that it may speak of.
  */
 export function isConflict(failure: unknown, names: readonly string[]): boolean {
   const { code, rawMessage } = ConnectError.from(failure);
+  const misleading = names.filter((name) => CHANGED.test(name));
   // A name may hold another one.
-  const longest = names.toSorted((a, b) => b.length - a.length);
+  const longest = misleading.toSorted((a, b) => b.length - a.length);
   const words = longest.reduce((text, name) => text.replaceAll(name, ""), rawMessage);
-  return (
-    code === Code.Aborted || /aborted|changed since/i.test(words.replace(/"[^"]*"|“[^”]*”/g, ""))
-  );
+  return code === Code.Aborted || CHANGED.test(words.replace(/"[^"]*"|“[^”]*”/g, ""));
 }
 
 /** Others moved the plates, or deleted the folder that they were in. */
