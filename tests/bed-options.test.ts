@@ -137,7 +137,7 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   await button("See the slice").click();
   await keyboard.press("l");
   expect(await isOn("See the slice")).toBe("false");
-  await keyboard.press("p");
+  await button("History").press("p");
   expect(await isOn("Stop adding supports")).toBe("true");
   await keyboard.press("Escape");
   expect(await isOn("Move parts")).toBe("true");

@@ -46,13 +46,13 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
   return repeat || rule(page) !== false;
 }
 
-/** A button that only does something, which has no use for other keys: they are often pressed after it. */
-const PLAIN = "button:not([aria-haspopup])";
-/** There, keys are for what is listed, also after a press on a button. */
-const LISTS = '[data-lists], [role="dialog"], nav';
+/** There, keys are for what is listed or opened, also after a press on a button. */
+const LISTS =
+  '[data-lists], [data-options] [aria-haspopup], [aria-haspopup][aria-expanded="true"], [role="dialog"], nav';
 
-const isPlain = ({ target }: Event) =>
-  target instanceof Element && target.matches(PLAIN) && !target.closest(LISTS);
+/** It has no use for other keys: they are often pressed after it. */
+const isPlainButton = ({ target }: Event) =>
+  target instanceof Element && target.matches("button") && !target.closest(LISTS);
 
 export function keyed(page: BedPage, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey } = event;
@@ -64,7 +64,7 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
     page.view?.chooseAll();
     return;
   }
-  if (!meantForView(event) && !isPlain(event)) return;
+  if (!meantForView(event) && !isPlainButton(event)) return;
   if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
     event.preventDefault();
 }
