@@ -172,6 +172,8 @@ test("parts are chosen by clicks, several with a key held, and none beside them"
   expect(at.scene.chosen).toEqual([]);
   at.key("a", { ctrlKey: true });
   expect(at.told.select).toHaveBeenLastCalledWith(["cube1", "cube2"]);
+  at.click(one);
+  expect(at.scene.chosen).toEqual(["cube1"]);
 });
 
 test("a press that is let go beside the view leaves the next one as it is", async () => {

@@ -4,7 +4,6 @@ import type { Choice } from "./choice";
 import { FaceLight } from "./face-light";
 import { MarkTool } from "./marks/mark-tool";
 import { PartDrag } from "./part-drag";
-import type { PartView } from "./part-view";
 import { laidOnFace } from "./placing";
 import { type Press, ScenePointer } from "./pointer";
 import type { BedSceneEvents, Mode, Triple } from "./records";
@@ -103,7 +102,8 @@ export class SceneTools {
     const mark = adds ? undefined : this.marks.press(event, hit);
     if (mark) {
       // A part may be all but covered by its mark, and is chosen all the same.
-      this.#take(mark.view);
+      this.#events.plate(mark.view.plate);
+      this.#choice.choose([mark.view.id]);
       this.#markCursor = this.marks.cursor(event, hit);
       this.#point();
       return mark;
@@ -124,22 +124,20 @@ export class SceneTools {
       this.#choice.choose(chosen.filter((id) => id !== view.id));
       return undefined;
     }
-    this.#take(view, adds ? chosen : []);
+    this.#events.plate(view.plate);
+    // Also told when it was chosen: it is in use now.
+    if (chosen.includes(view.id)) this.#choice.choose(chosen);
+    else this.#choice.choose([...(adds ? chosen : []), view.id]);
     const area = adds ? undefined : this.#areas.at(hit);
     return new PartDrag(this.#stage, this.#edits, hit, this.#choice.views, {
       clicked: () => {
+        // Pressed among others that are chosen, it takes them along only as it is dragged.
+        if (!adds) this.#choice.choose([view.id]);
         if (area) this.#edits.paint(new Map([[area.view, clicked(area)]]));
       },
       // What is done next is mostly for where it lies now.
       landed: () => this.#events.plate(view.plate),
     });
-  }
-
-  /** Chooses a part that is pressed. The page is told also when it was chosen: it is in use now. */
-  #take({ id, plate }: PartView, others: string[] = []): void {
-    this.#events.plate(plate);
-    const chosen = this.#choice.parts;
-    this.#choice.choose(chosen.includes(id) ? chosen : [...others, id]);
   }
 
   #paint(event: PointerEvent, tool: Tool): Press | undefined {
