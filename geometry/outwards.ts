@@ -4,7 +4,8 @@ import { isInside, type Shell, shellsOf } from "./shells";
 /**
  * Turns triangles over, in place, until each looks out of the solid that they enclose. Many programs
  * write some or all of them the wrong way round: drawn and printed so, the solid is inside out. A
- * surface that is not closed, such as a terrain, has no inside and stays. Each keeps its number. A mesh that is right, as nearly all are, costs one look at its corners.
+ * surface that is not closed, such as a terrain, has no inside and stays. Each keeps its number. A
+ * mesh that is right, as nearly all are, costs one look at its corners.
  */
 export function outwards(corners: Float32Array): Float32Array {
   if (looksOut(corners)) return corners;
