@@ -151,9 +151,8 @@ export function see(quarn: Quarn, ids: readonly string[]): void {
   }
 }
 
-const isOldNews = ({ id, kind, seenAt, createdAt }: Notification, now: number) =>
+const isOldNews = ({ kind, seenAt, createdAt }: Notification, now: number) =>
   kind === "update" &&
-  !WAITS.test(id) &&
   (now - Number(createdAt) > NEWS_MS || (seenAt > 0n && now - Number(seenAt) > NEWS_SEEN_MS));
 
 export function expireOld(quarn: Quarn): void {

@@ -114,7 +114,7 @@ test.each<[happens: Deed, notice: string, answers: Record<string, string>]>([
   ],
   [
     "is done",
-    "open update: Rowan has printed Hooks: Its plate waits to be cleared for the next print.",
+    "open question: Rowan has printed Hooks: Its plate waits to be cleared for the next print.",
     { handled: "FINISHED clear SUCCEEDED" },
   ],
 ])("a print that %s asks, and each answer does what it says", async (happens, notice, answers) => {
@@ -142,9 +142,9 @@ test("what was dealt with elsewhere closes its notice, and what a hand did tells
     [["fails", "plate is cleared", "plate is said to be full"], ["answered question"]],
     [["fails", "printer is marked broken"], ["open question"]],
     [["fails", "printer is marked broken", "printer is marked mended"], ["withdrawn question"]],
-    [["is done"], ["open update"]],
-    [["is done", "plate is cleared"], ["answered update"]],
-    [["is done", "printer is taken out"], ["withdrawn update"]],
+    [["is done"], ["open question"]],
+    [["is done", "plate is cleared"], ["answered question"]],
+    [["is done", "printer is taken out"], ["withdrawn question"]],
     [["is paused at the printer", "goes on at the printer"], []],
     [["is paused here", "is stopped here"], []],
   ];

@@ -35,7 +35,7 @@ function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
   const hasBed = Boolean(quarn.beds.get(job?.bedId ?? "")?.items.length);
   if (wait === "done")
     return {
-      kind: "update",
+      kind: "question",
       title: `${where} has printed ${name}`,
       body: "Its plate waits to be cleared for the next print.",
       choices: [CLEARED],
