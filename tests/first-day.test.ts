@@ -74,11 +74,14 @@ async function clickPart() {
   await app.window.mouse.click(last.x, last.y);
 }
 
-test("a new part is clicked in its middle and deleted, and comes back", async () => {
+test("a new part is turned at once, clicked in its middle and deleted, and comes back", async () => {
   await app.desktop({ do: "menu", item: "View/New Bed" });
   await app.window.getByText("Put parts on the bed").waitFor();
   await drop("Doorstop", 60, 60, 20);
   await holds("1 part");
+  await button("Turn").waitFor();
+  await app.window.keyboard.press("r");
+  await expect.poll(async () => (await part("Doorstop"))?.placement?.yawDegrees).toBe(90);
   await clickPart();
   await app.window.keyboard.press("Delete");
   await holds("0 parts");
