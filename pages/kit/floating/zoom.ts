@@ -23,21 +23,25 @@ export function zooms(src: string | undefined, onzoom: OnZoom, after = 0): Attac
       shown = true;
       onzoom({ src, rect: element.getBoundingClientRect() });
     };
-    const enter = () => {
-      if (after > 0) timer = setTimeout(show, after);
-      else show();
+    // Nobody asks about what came under the pointer by itself.
+    const move = () => {
+      timer ??= setTimeout(show, after);
     };
     const hide = () => {
       clearTimeout(timer);
       if (shown) onzoom();
       shown = false;
     };
-    element.addEventListener("pointerenter", enter);
-    element.addEventListener("pointerleave", hide);
+    const leave = () => {
+      hide();
+      timer = undefined;
+    };
+    element.addEventListener("pointermove", move);
+    element.addEventListener("pointerleave", leave);
     element.addEventListener("pointerdown", hide);
     return () => {
-      element.removeEventListener("pointerenter", enter);
-      element.removeEventListener("pointerleave", hide);
+      element.removeEventListener("pointermove", move);
+      element.removeEventListener("pointerleave", leave);
       element.removeEventListener("pointerdown", hide);
       hide();
     };
