@@ -6,13 +6,15 @@ const PAUSE_MS = 700;
 
 /**
  * Has a screen reader say how much a search has found once the person pauses. `found` is asked again
- * when anything it reads changes, and gives nothing while there is nothing to say.
+ * when anything it reads changes, and gives nothing while there is nothing to say. `hasMore` is whether
+ * only the first of them are counted.
  */
-export function sayFound(found: () => number | undefined): void {
+export function sayFound(found: () => number | undefined, hasMore = () => false): void {
   $effect(() => {
     const count = found();
     if (count === undefined) return;
-    const words = count > 0 ? `${plural(count, "result")}` : "Nothing found";
+    const results = `${hasMore() ? "More than " : ""}${plural(count, "result")}`;
+    const words = count > 0 ? results : "Nothing found";
     const pause = setTimeout(say, PAUSE_MS, words);
     return () => clearTimeout(pause);
   });
