@@ -6,21 +6,22 @@ const WIDTHS: readonly (readonly [width: number, letters: string])[] = [
   [0.4, " '’!,.:;Iijlıł|"],
   [0.55, '"()/[\\]frt{}-_'],
   [0.75, "*1?^`s"],
-  [0.85, "27EFJLacehknoøuvxyz"],
+  [0.85, "27EFJLŁacehknoøuvxyz"],
   [0.95, "#$&+0345689<=>BKPRSTXZbdgpqß~"],
   [1.05, "ACDGHNØUVY"],
   [1.15, "%OQw"],
-  [1.25, "Mm"],
+  [1.25, "MmÆæŒœ"],
   [1.45, "@W"],
 ];
-/** Of letters that few marks hold. */
-const OTHER = 1.25;
+/** Of letters that few marks hold, as those of other alphabets. */
+const otherWidth = (letter: string) =>
+  /\p{Ll}/u.test(letter) ? 0.95 : /\p{Lu}/u.test(letter) ? 1.1 : 1.25;
 
 const widths = new Map(WIDTHS.flatMap(([width, letters]) => [...letters].map((it) => [it, width])));
 
 /** An accent takes no room of its own. */
 const widthOf = (letter: string) =>
-  widths.get(letter) ?? widths.get(letter.normalize("NFD").charAt(0)) ?? OTHER;
+  widths.get(letter) ?? widths.get(letter.normalize("NFD").charAt(0)) ?? otherWidth(letter);
 
 /** Where each letter of a line stands, from where its room begins, in heights of capitals. */
 export function lettersOf(line: string): { letter: string; x: number; width: number }[] {
