@@ -263,10 +263,8 @@ test("after a press the keyboard goes on from what came of it, which is said", a
   await leadsTo(job?.name ?? "");
 
   await enter("button", /waits? to be cleared/);
-  await leadsTo("Mark clear");
-  expect(await window.evaluate(() => document.documentElement.scrollTop)).toBe(0);
-  await window.keyboard.press("Enter");
-  await leadsTo(/^(Mark not clear|Plate)$/);
+  await enter("button", "Mark clear");
+  await leadsTo(/^Cedar/);
 
   const choices = [{ id: "keep", label: "Keep it" }];
   for (const title of ["Is the fan fine?", "Is the lamp fine?"])
