@@ -96,13 +96,14 @@ test("what the slices before left goes soon, also after a restart, and its bed c
     await first.sliced();
   }
   await first.look(1);
-  expect(first.files()).toHaveLength(others + 5 * 2);
+  // A mesh and a picture each, and the drawing of no supports that they share.
+  expect(first.files()).toHaveLength(others + 5 * 2 + 1);
   first.close();
 
   const again = await open(first.folder);
   await again.look(1);
-  // The last slice's mesh and picture stay.
-  expect(again.files()).toHaveLength(others + 2);
+  // Those of the last slice stay.
+  expect(again.files()).toHaveLength(others + 2 + 1);
   const groupId = bedNow().groupId;
   await again.beds.restoreBedVersion({ groupId, number: 2 });
   await again.sliced();
