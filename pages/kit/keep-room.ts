@@ -9,5 +9,8 @@ export function keepRoom(list: HTMLElement): (() => void) | undefined {
     list.style.minHeight = `${box.scrollTop > 0 ? box.scrollTop + box.clientHeight : 0}px`;
   };
   box.addEventListener("scroll", keep, { passive: true });
-  return () => box.removeEventListener("scroll", keep);
+  return () => {
+    box.removeEventListener("scroll", keep);
+    list.style.minHeight = "";
+  };
 }
