@@ -73,7 +73,8 @@ test("a stream tells every printer, then a change, then what changes before the 
 
   const told = next();
   await printers.renamePrinter({ printerId: ALDER, name: "Hazel" });
-  expect(await told).toBe("Hazel");
+  // Lists are sorted by the names.
+  expect([await told, await next()]).toEqual(["Hazel", "PRINTERS"]);
 
   // Nothing changes, so nothing is told but that the server is there.
   const quiet = next();
