@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { readdir, rm, stat, utimes } from "node:fs/promises";
 import { basename, join } from "node:path";
+import type { Readable } from "node:stream";
 import type { Bytes, CacheUse } from "../bridge/records";
 import { config, isHost } from "./config";
 import { discard } from "./discard";
@@ -254,15 +255,20 @@ export const isStored = (sha: string): Promise<boolean> =>
   });
 
 /** Uploads a file, which `body` opens to be sent while it is read. */
-export const putBlob = (sha: string, name: string, body: () => AsyncIterable<Uint8Array>) =>
-  carried(() => putOnce(sha, name, body));
+export const putBlob = (sha: string, name: string, body: () => Readable) =>
+  carried(() => putOnce(sha, name, body()));
 
-async function putOnce(sha: string, name: string, body: () => AsyncIterable<Uint8Array>) {
-  const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
-    method: "PUT",
-    headers: { "Content-Type": "application/octet-stream" },
-    body: body(),
-  });
-  const text = await answer.text();
-  if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
+async function putOnce(sha: string, name: string, body: Readable) {
+  try {
+    const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
+      method: "PUT",
+      headers: { "Content-Type": "application/octet-stream" },
+      body,
+    });
+    const text = await answer.text();
+    if (!answer.ok) throw new Error(`upload ${name}: ${answer.status} ${text.trim()}`);
+  } finally {
+    // The HTTP client leaves a file open that it could not send.
+    body.destroy();
+  }
 }

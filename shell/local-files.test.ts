@@ -1,10 +1,12 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -187,6 +189,23 @@ test("a file that was cut off on its way is sent once more, also after the compu
   server.once("request", () => vi.spyOn(Date, "now").mockReturnValue(awake));
   expect(await sendPart(file("Box.stl"))).toMatchObject({ sha256: shaOf("a box") });
   expect(stored.get(shaOf("a box"))).toBe("a box");
+});
+
+test.runIf(process.platform === "linux")("a file that cannot be sent is let go", async () => {
+  const path = file("Box.stl");
+  writeFileSync(path, "a box");
+  const nobody = createServer().listen(0, "127.0.0.1");
+  await once(nobody, "listening");
+  const { port } = nobody.address() as AddressInfo;
+  await once(nobody.close(), "close");
+  await saveConfig({ hosting: false, server: `http://127.0.0.1:${port}`, token: "t", device: "" });
+  await expect(sendPart(path)).rejects.toThrow("connection refused");
+  const isOpen = () =>
+    readdirSync("/proc/self/fd").some((no) => {
+      const at = `/proc/self/fd/${no}`;
+      return existsSync(at) && readlinkSync(at) === path;
+    });
+  await vi.waitFor(() => expect(isOpen()).toBe(false));
 });
 
 test("a file of another kind is refused by name", async () => {
