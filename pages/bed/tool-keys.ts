@@ -59,9 +59,9 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
   if (!page.route.active || event.defaultPrevented || !meantForPage(event)) return;
   const isHeld = metaKey || ctrlKey || altKey;
   // Wherever the focus is: the system would choose the words of the page.
-  if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a" && !page.sliced) {
+  if ((metaKey || ctrlKey) && !altKey && key.toLowerCase() === "a") {
     event.preventDefault();
-    page.view?.chooseAll();
+    if (!page.sliced) page.view?.chooseAll();
     return;
   }
   if (!meantForView(event) && !isPlainButton(event)) return;
