@@ -28,7 +28,7 @@ export function settingsText(): string {
     return text;
   }
   const copy = textIn(copyFile());
-  if (!copy) return text;
+  if (!objectIn(copy)) return text;
   const when = new Date().toISOString().slice(0, 19).replace("T", " ").replaceAll(":", "-");
   try {
     renameSync(file, `${file} damaged ${when}`);
