@@ -9,6 +9,24 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
+test("the first press counts on a page that was loaded under the pointer", async () => {
+  const { window } = app;
+  const link = (name: string) => window.getByRole("navigation").getByText(name, { exact: true });
+  const pointAt = async (name: string) => {
+    const { x, y } = (await link(name).boundingBox()) as DOMRect;
+    await window.mouse.move(x + 5, y + 5);
+  };
+  await pointAt("Printers");
+  await window.reload();
+  await link("Queue").waitFor();
+  await window.waitForTimeout(300);
+  await pointAt("History");
+  await pointAt("Queue");
+  await window.mouse.down();
+  await window.mouse.up();
+  await window.getByRole("heading", { level: 1, name: "Queue" }).waitFor({ timeout: 20_000 });
+});
+
 /** How soon after a change the press must come, for the person not to have seen that. */
 const UNSEEN_MS = 200;
 

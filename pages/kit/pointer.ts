@@ -51,6 +51,8 @@ if (typeof window !== "undefined") {
   // The mouse's press is cancelled as it becomes a drag, and a finger's as it scrolls.
   const cancel = ({ pointerType }: PointerEvent) => pointerType === "mouse" || up();
   addEventListener("pointermove", move, early);
+  // It may rest on the page as that is loaded.
+  addEventListener("pointerover", move, { ...early, once: true });
   addEventListener("pointerdown", down, early);
   for (const type of ["pointerup", "dragend"]) addEventListener(type, up, early);
   addEventListener("pointercancel", cancel, early);
