@@ -107,7 +107,8 @@ export function countPresses(): void {
   addEventListener("pointerdown", down, early);
   for (const type of ["mousedown", "click", "auxclick", "dblclick", "contextmenu"] as const)
     addEventListener(type, pass, { capture: true });
-  for (const type of ["pointerdown", "pointerup", "dragend", "keydown", "wheel"])
+  // Of a choice in a pop-up of the system only the change is told.
+  for (const type of ["pointerdown", "pointerup", "dragend", "keydown", "change", "wheel"])
     addEventListener(type, deed, early);
   addEventListener("keydown", held, { capture: true });
 }
