@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { block, stlOf } from "../geometry/test-stl";
 import { type Application, openApplication } from "./application";
+import { middleOfYellow } from "./drawn";
 
 let app: Application;
 
@@ -40,34 +41,12 @@ async function drop(name: string, ...size: [number, number, number]) {
     await drag.send("Input.dispatchDragEvent", { type, ...at, data });
 }
 
-/** Where the engraved id is seen, in the middle of the part's top. */
-const engraved = () =>
-  view().evaluate((canvas: HTMLCanvasElement) => {
-    const { width, height } = canvas;
-    const pen = new OffscreenCanvas(width, height).getContext("2d");
-    if (!pen) throw new Error("Nothing can be drawn on.");
-    pen.drawImage(canvas, 0, 0);
-    const { data } = pen.getImageData(0, 0, width, height);
-    const sum = { x: 0, y: 0, count: 0 };
-    for (let i = 0; i < data.length; i += 4) {
-      // Its letters are the only thing that is drawn in a shade of orange.
-      const [red = 0, green = 0, blue = 0] = data.subarray(i, i + 3);
-      if (red < green || green < blue + 40) continue;
-      sum.x += (i / 4) % width;
-      sum.y += Math.floor(i / 4 / width);
-      sum.count++;
-    }
-    const { left, top } = canvas.getBoundingClientRect();
-    const scale = canvas.clientWidth / width;
-    return { x: left + (sum.x / sum.count) * scale, y: top + (sum.y / sum.count) * scale };
-  });
-
-/** Clicks the part in its middle once that stands still. */
+/** Clicks the part in its middle, where its id is engraved, once that stands still. */
 async function clickPart() {
   let last = { x: Number.NaN, y: Number.NaN };
   const moved = async () => {
     const { x, y } = last;
-    last = await engraved();
+    last = await middleOfYellow(view());
     return Math.hypot(last.x - x, last.y - y);
   };
   await expect.poll(moved, { interval: 300 }).toBeLessThan(1);

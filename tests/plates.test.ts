@@ -1,6 +1,7 @@
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, openApplication } from "./application";
+import { middleOfYellow } from "./drawn";
 
 let app: Application;
 beforeAll(async () => {
@@ -47,30 +48,6 @@ test("a card shows its whole plate, and opening it large never tires", async () 
   await sheet.getByText("0.20 mm").waitFor();
 });
 
-/** Where the middle of all that is lemon yellow is seen. */
-const yellow = (view: Locator) =>
-  view.evaluate((canvas: HTMLCanvasElement) => {
-    const { width, height } = canvas;
-    const pen = new OffscreenCanvas(width, height).getContext("2d");
-    if (!pen) throw new Error("Nothing can be drawn on.");
-    pen.drawImage(canvas, 0, 0);
-    const { data } = pen.getImageData(0, 0, width, height);
-    const sum = { x: 0, y: 0, count: 0 };
-    for (let i = 0; i < data.length; i += 4) {
-      const [red = 0, green = 0, blue = 0] = data.subarray(i, i + 3);
-      if (Math.min(red, green) < blue + 80) continue;
-      sum.x += (i / 4) % width;
-      sum.y += Math.floor(i / 4 / width);
-      sum.count++;
-    }
-    const { left, top } = canvas.getBoundingClientRect();
-    const scale = canvas.clientWidth / width;
-    return {
-      x: left + (sum.x / sum.count) * scale,
-      y: top + (sum.y / sum.count) * scale,
-    };
-  });
-
 /** The lowest row in which anything is drawn: where the plate's front corner is seen. */
 const frontOf = (view: Locator) =>
   view.evaluate((canvas: HTMLCanvasElement) => {
@@ -93,13 +70,13 @@ test("a part goes along with the pointer, and is saved where it is let go", asyn
   await app.go(`/bed/${id}`);
   const view = app.window.getByRole("application", { name: "The bed in 3D" }).locator("canvas");
   // The plate is there before its parts.
-  await expect.poll(async () => (await yellow(view)).x).toBeGreaterThan(0);
-  const from = await yellow(view);
+  await expect.poll(async () => (await middleOfYellow(view)).x).toBeGreaterThan(0);
+  const from = await middleOfYellow(view);
   await app.window.mouse.move(from.x, from.y);
   await app.window.mouse.down();
   await app.window.mouse.move(from.x + 30, from.y + 20, { steps: 3 });
   await app.window.mouse.move(from.x + 60, from.y + 20);
-  await expect.poll(async () => (await yellow(view)).x - from.x).toBeGreaterThan(45);
+  await expect.poll(async () => (await middleOfYellow(view)).x - from.x).toBeGreaterThan(45);
   expect((await vase()).place).toEqual(place);
   const front = await frontOf(view);
   await app.window.mouse.up();
