@@ -103,9 +103,12 @@ test("a size that an id cannot have is refused with the reason, until another on
   await open("Screwdriver rack");
   await choosePart();
   const size = app.window.getByRole("textbox", { name: "Size of their ids in mm" });
-  await size.fill("50");
-  await size.press("Enter");
   const refusal = app.window.getByRole("alert").filter({ hasText: "from 2 to 15 mm" });
+  await size.fill("1");
+  // It may be the first digit of another one.
+  await app.window.waitForTimeout(700);
+  expect(await refusal.count()).toBe(0);
+  await size.press("Enter");
   await refusal.waitFor();
   await size.fill("3");
   await size.press("Enter");
