@@ -72,9 +72,10 @@ test("a text is added and typed at once", async () => {
   await clickPart();
   const before = (await part("Doorstop"))?.placement;
   await button("Add text").click();
-  await app.window.keyboard.type("For room 12");
+  await app.window.keyboard.type("For the door of room 12, upstairs");
   const texts = async () => (await part("Doorstop"))?.textMarks?.map(({ text }) => text);
-  await expect.poll(texts).toEqual(["For room 12"]);
+  await expect.poll(texts).toEqual(["For the door of room 12, upstairs"]);
+  await app.window.getByText("On the top, smaller to fit").waitFor();
   expect((await part("Doorstop"))?.placement).toEqual(before);
 });
 

@@ -19,6 +19,7 @@ meshes.take("holed", writeStl(raised(pierced(base, disc(30, 10, 3)), 4)));
 // As many files have it: two solids, one pushed into the other.
 const post = moved(raised(rounded(22, 2, 16, 16, 2), 20), 0, 0, 2);
 meshes.take("post", writeStl(joined([raised(base, 4), post])));
+meshes.take("coin", writeStl(raised(disc(0, 0, 20), 4)));
 meshes.take("small", writeStl(raised(rounded(0, 0, 14, 14, 1), 8)));
 meshes.take("cube", writeStl(raised(rounded(0, 0, 20, 20, 0.01), 20)));
 
@@ -104,6 +105,10 @@ test("a text that nobody has put anywhere is cut whole, in the middle and smalle
     const text = texts(words);
     expect([text.problem, text.place?.CapHeight]).toEqual([undefined, cap]);
   }
+  // Smaller beside the id, before it goes to the other side where nobody sees it.
+  const textMarks = [{ id: "a", text: "Anna & Grandmother" }];
+  const [, beside] = marksOf(item("coin", { textMarks }));
+  expect(beside).toMatchObject({ face: "top", place: { CapHeight: 2.25 } });
   const long = texts("Happy birthday, dear Grandmother in Oslo");
   expect([long.place, long.problem]).toEqual([undefined, expect.stringMatching(/even 2 mm high/)]);
 });

@@ -102,9 +102,8 @@ function whereItWasPut(cut: Cut, place: MarkFrame, mesh: Mesh, others: Lying[]):
 
 function whereThereIsRoom(cut: Cut, item: EngineItem, mesh: Mesh, others: Lying[]): Marked {
   const isText = item.marks.textMarks.some(({ id }) => id === cut.id);
-  const lying = first(isText ? sizesFrom(cut.cap) : [cut.cap], (cap) =>
-    roomFor(cut, cap, item, mesh, others),
-  );
+  const sizes = isText ? sizesFrom(cut.cap) : [cut.cap];
+  const lying = roomFor(cut, sizes, item, mesh, others);
   return { cut, lying, problem: lying ? undefined : isText ? NO_ROOM_FOR_TEXT : NO_ROOM };
 }
 
@@ -146,25 +145,30 @@ function problemOf(mesh: Mesh, flat: Flat, mark: Lying, others: Lying[]): string
   return others.some((other) => meets(mark, other)) ? "It runs into another mark." : undefined;
 }
 
-/** On the largest face with room, or one of the next: straight, or else turned by a quarter. */
+/**
+ * On the largest face with room, or one of the next: straight, or else turned by a quarter. A face that
+ * has room only for a smaller size goes before the next face, so that a text stays there as it grows.
+ */
 function roomFor(
   cut: Cut,
-  capHeight: number,
+  sizes: readonly number[],
   item: EngineItem,
   mesh: Mesh,
   others: Lying[],
 ): Lying | undefined {
-  const size = { ...boxOf(cut.lines, capHeight), capHeight };
   const choice = cut.id === "" ? item.marks.choice : 0;
   const { rotation = STRAIGHT } = item;
-  const clear = margin(capHeight) + SAFETY;
   const found: Lying[] = [];
   for (const flat of byPreference(mesh, rotation)) {
-    if (flat.area < size.w * size.h) continue;
-    const sheets = sheetsOf(mesh, flat, rotation);
-    const place = (clear: number) =>
-      first(sheets, (sheet) => sheet.place(size, clear, sheet.middle, others));
-    const lying = place(clear + AIRY) ?? place(clear);
+    const lying = first(sizes, (capHeight) => {
+      const size = { ...boxOf(cut.lines, capHeight), capHeight };
+      if (flat.area < size.w * size.h) return undefined;
+      const sheets = sheetsOf(mesh, flat, rotation);
+      const place = (clear: number) =>
+        first(sheets, (sheet) => sheet.place(size, clear, sheet.middle, others));
+      const clear = margin(capHeight) + SAFETY;
+      return place(clear + AIRY) ?? place(clear);
+    });
     if (lying) found.push(lying);
     if (found.length > choice) break;
   }
