@@ -3,8 +3,8 @@ export const LINE_PITCH = 1.7;
 
 /** The room that letters take, in heights of capitals. */
 const WIDTHS: readonly (readonly [width: number, letters: string])[] = [
-  [0.4, " '’!,.:;Iijlıł|"],
-  [0.55, '"()/[\\]frt{}-_'],
+  [0.4, " '‘’!,.:;Iijlıł|"],
+  [0.55, '"“”()/[\\]frt{}-_'],
   [0.75, "*1?^`s"],
   [0.85, "27EFJLŁacehknoøuvxyz"],
   [0.95, "#$&+0345689<=>BKPRSTXZbdgpqß~"],
