@@ -96,13 +96,16 @@ export function whyNone(printers: Printer[], bed: Bed): string {
     if (target.printerIds.length) return "Every printer chosen for it was removed";
     return target.model ? `There is no ${target.model}` : "There is no printer";
   }
+  const none = target.printerIds.length
+    ? "None of its printers"
+    : `No ${target.model || "printer"}`;
   const missing = filamentsOf(bed).find(
     (needed) => !printers.some(({ trays }) => trays.some(holds(needed))),
   );
-  if (missing && printers.length > 1) return `No printer holds ${wordsFor(missing)}`;
+  if (missing && printers.length > 1) return `${none} holds ${wordsFor(missing)}`;
   const plateType = bed.settings?.plateType ?? "";
   if (printers.length > 1 && !printers.some((printer) => mayHavePlate(printer, plateType)))
-    return `No printer has the ${plateType} on it`;
+    return `${none} has the ${plateType} on it`;
   // One that has all it needs is worth more than one that could be given it.
   const fitting = printers.filter((printer) => !lackOf(printer, bed));
   const told = (fitting.length ? fitting : printers)

@@ -106,6 +106,11 @@ test("a print that waits says what for", async () => {
     [{ settings: red }, "No printer holds red PLA", []],
     [{ settings: { ...red, color: "#123456", colorCode: "" } }, "No printer holds blue PLA", []],
     [{ settings: red, target: { printerIds: [rowan] } }, "Rowan holds no red PLA", []],
+    [
+      { settings: red, target: { printerIds: [alder, rowan] } },
+      "None of its printers holds red PLA",
+      [],
+    ],
     [{ settings: white, target: { model: "A1" } }, "Alder holds its filament and is offline", []],
     [{ settings: basic, target: { printerIds: [alder] } }, "Alder is offline", []],
     [
@@ -113,11 +118,7 @@ test("a print that waits says what for", async () => {
       "Rowan has no Smooth PEI Plate on it",
       [],
     ],
-    [
-      { settings: smooth, target: { model: "A1" } },
-      "No printer has the Smooth PEI Plate on it",
-      [],
-    ],
+    [{ settings: smooth, target: { model: "A1" } }, "No A1 has the Smooth PEI Plate on it", []],
     // Nobody has said what lies on Birch.
     [{ settings: smooth }, "", [birch]],
     [{ settings: { ...basic, plateType: "Textured PEI Plate" } }, "", [birch, rowan]],
