@@ -1,15 +1,10 @@
 import type { ComputerFacts } from "../../bridge/records";
 
-interface SettingsSection {
-  id: string;
-  label: string;
-}
-
 const always = () => true;
 const configured = (facts: ComputerFacts) => facts.configured;
 
 /** Every section of the settings, in order, and which computers have it. */
-const ALL: (SettingsSection & { has: (facts: ComputerFacts) => boolean })[] = [
+const ALL = [
   { id: "account", label: "Account", has: always },
   {
     id: "computers",
@@ -34,7 +29,14 @@ const ALL: (SettingsSection & { has: (facts: ComputerFacts) => boolean })[] = [
   { id: "files", label: "Files", has: configured },
   { id: "updates", label: "Updates", has: always },
   { id: "privacy", label: "Privacy", has: always },
-];
+] as const satisfies { id: string; label: string; has: (facts: ComputerFacts) => boolean }[];
+
+export type SectionId = (typeof ALL)[number]["id"];
+
+interface SettingsSection {
+  id: SectionId;
+  label: string;
+}
 
 export function sectionsOf(facts: ComputerFacts): SettingsSection[] {
   return ALL.filter(({ has }) => has(facts)).map(({ id, label }) => ({ id, label }));
@@ -45,8 +47,7 @@ export function chosenSection(
   sections: SettingsSection[],
   kept: string | undefined,
   joining: boolean,
-): string {
-  const has = (wanted: string | undefined) => sections.some(({ id }) => id === wanted);
-  if (joining && has("computer")) return "computer";
-  return (has(kept) ? kept : sections[0]?.id) ?? "";
+): SectionId {
+  const found = (wanted: string | undefined) => sections.find(({ id }) => id === wanted)?.id;
+  return (joining ? found("computer") : undefined) ?? found(kept) ?? "account";
 }
