@@ -5,15 +5,22 @@ import { say } from "./say";
 const PAUSE_MS = 700;
 
 /**
- * Has a screen reader say how much a search has found once the person pauses. `found` is asked again
- * when anything it reads changes, and gives nothing while there is nothing to say. `hasMore` is whether
- * only the first of them are counted.
+ * Has a screen reader say how much a search has found once the person pauses, and again when another
+ * text finds that much, or the same one more or less. `search` is empty while nothing is searched for,
+ * `found` gives nothing until it is known, and `hasMore` is whether only the first of them are counted.
  */
-export function sayFound(found: () => number | undefined, hasMore = () => false): void {
+export function sayFound(
+  search: () => string,
+  found: () => number | undefined,
+  hasMore = () => false,
+): void {
+  const text = $derived(search().trim());
+  // A list that is read again mostly holds as much as before.
+  const count = $derived(found());
+  const more = $derived(hasMore());
   $effect(() => {
-    const count = found();
-    if (count === undefined) return;
-    const results = `${hasMore() ? "More than " : ""}${plural(count, "result")}`;
+    if (!text || count === undefined) return;
+    const results = `${more ? "More than " : ""}${plural(count, "result")}`;
     const words = count > 0 ? results : "Nothing found";
     const pause = setTimeout(say, PAUSE_MS, words);
     return () => clearTimeout(pause);
