@@ -261,6 +261,8 @@ test("after a press the keyboard goes on from what came of it, which is said", a
   await window.getByRole("row", { name: next?.name }).focus();
   await app.simulation({ job: next?.id, set: { state: "JOB_STATE_PRINTING" } });
   await leadsTo(job?.name ?? "");
+  await enter("button", "Take it off the queue");
+  await says("is off the queue");
 
   await enter("button", /waits? to be cleared/);
   await enter("button", "Mark clear");
@@ -273,6 +275,7 @@ test("after a press the keyboard goes on from what came of it, which is said", a
   await app.go("/notifications");
   await enter("button", "Keep it: Is the lamp fine?");
   await leadsTo("Is the fan fine?");
+  await says("Answered: Is the lamp fine?");
   await window.keyboard.press("Escape");
 
   await app.go("/history");

@@ -18,7 +18,10 @@ export class QueueActions {
   arriving = $state.raw<string[]>([]);
 
   take(job: Job): Promise<void> {
-    return this.#act("take", job, () => queue.cancelJob({ jobId: job.id }));
+    return this.#act("take", job, async () => {
+      await queue.cancelJob({ jobId: job.id });
+      say(`${job.name} is off the queue`);
+    });
   }
 
   /** Lets prints start although the printers have reported codes. */

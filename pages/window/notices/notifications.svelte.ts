@@ -54,6 +54,7 @@ export class Notifications {
 
   async answer(id: string, choice: string, where: string): Promise<void> {
     const { device } = computer();
+    const { title = "" } = this.#all.find((notice) => notice.id === id) ?? {};
     await this.slot.change(
       (list) => ({
         ...list,
@@ -65,6 +66,7 @@ export class Notifications {
       }),
       () => inbox.answerNotification({ id, choice, device }),
     );
+    say(`Answered: ${title}`);
     track("notification_answered", { ...answerFacts(id, choice), where });
   }
 
