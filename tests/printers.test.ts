@@ -203,7 +203,13 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   await says("its camera sees a print");
 
   await app.simulation({ printer: id, set: { errors: [{ code: "0500_4003", message: "Jam." }] } });
+  const alarm = cedar.getByRole("alert").filter({ hasText: "Jam" });
+  await alarm.waitFor();
+  // Whoever comes back has heard of it.
+  await app.go("/queue");
+  await app.go("/printers");
   await cedar.getByRole("button", { name: "Jam" }).click();
+  expect(await alarm.count()).toBe(0);
   await cedar.getByRole("button", { name: "Clear", exact: true }).click();
   await cedar.getByRole("button", { name: "Jam" }).waitFor({ state: "detached" });
 
