@@ -194,6 +194,16 @@ test("whether a plate is clear is seen without scrolling, however wide the cards
   await app.window.setViewportSize({ width: 1300, height: 900 });
 });
 
+test("however many filaments a printer holds, its camera's picture can be made out", async () => {
+  const id = await idOf("Cedar");
+  const trays = Array.from({ length: 16 }, (_, index) => ({ index, material: "PLA" }));
+  await app.simulation({ printer: id, set: { trays } });
+  await app.go("/printers");
+  await expect.poll(() => card("Cedar").getByText("PLA", { exact: true }).count()).toBe(16);
+  const picture = await card("Cedar").getByRole("img", { name: "camera" }).boundingBox();
+  expect(picture?.height).toBeGreaterThan(75);
+});
+
 test("a plate is marked clear at once, and a fault is cleared, from the card", async () => {
   await app.go("/printers");
   const cedar = card("Cedar");
