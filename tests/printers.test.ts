@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, openApplication } from "./application";
 
@@ -24,6 +25,12 @@ async function idOf(name: string): Promise<string> {
   const { list } = await app.simulation<{ list: Listed[] }>({ list: "printers", limit: 20 });
   return list.find((printer) => printer.name === name)?.id ?? "";
 }
+
+const isSeen = (words: Locator) =>
+  words.evaluate((element) => {
+    const { left, width, bottom } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(left + width / 2, bottom - 1));
+  });
 
 test("a print is paused, resumed and stopped, and a refusal is said in the server's words", async () => {
   await app.go("/printers");
@@ -184,13 +191,15 @@ test("whether a plate is clear is seen without scrolling, however wide the cards
   ] as const) {
     await app.window.setViewportSize({ width, height });
     const plate = card("Alder").getByText("Plate", { exact: true });
-    const isSeen = () =>
-      plate.evaluate((words) => {
-        const { left, bottom } = words.getBoundingClientRect();
-        return words.contains(document.elementFromPoint(left + 1, bottom - 1));
-      });
-    await expect.poll(isSeen, { message: `${width} × ${height}` }).toBe(true);
+    await expect.poll(() => isSeen(plate), { message: `${width} × ${height}` }).toBe(true);
   }
+
+  // Wherever the page is scrolled to, the sidebar leads to the first one that waits.
+  const clear = button("Mark clear").first();
+  await app.window.getByRole("article").last().scrollIntoViewIfNeeded();
+  await expect.poll(() => isSeen(clear)).toBe(false);
+  await app.window.getByText(/waits? to be cleared/).click();
+  await expect.poll(() => isSeen(clear)).toBe(true);
   await app.window.setViewportSize({ width: 1300, height: 900 });
 });
 

@@ -11,6 +11,9 @@ export function saidMark({ plateMark }: Printer): PlateMark | undefined {
 /** The print that was last on the plate, as the person knows it. */
 export const lastOn = (printerId: string) => live.printer(printerId)?.current?.jobId ?? "";
 
+/** The element in which a printer's card tells of its plate. */
+export const plateElement = (printerId: string) => `plate-${printerId}`;
+
 /** Says whether the plate is clear after a print; every page shows it at once. */
 export async function markPlate(
   printerId: string,
