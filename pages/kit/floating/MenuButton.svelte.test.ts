@@ -3,6 +3,7 @@ import { flushSync, mount, unmount } from "svelte";
 import { afterEach, expect, test } from "vitest";
 import Confirm from "./Confirm.svelte";
 import MenuButton from "./MenuButton.svelte";
+import { refuse } from "./refusals";
 import { shownRefusal } from "./shown-refusal.svelte";
 
 let widget: object | undefined;
@@ -44,4 +45,17 @@ test("a question in a pressable row is asked over the window, where answers do n
   expect(document.activeElement?.textContent.trim()).toBe("Cancel");
   press("Yes");
   expect([pressed, confirmed, document.querySelector("[role=dialog]")]).toEqual([0, 1, null]);
+});
+
+test("what is refused in a sheet can be put away", () => {
+  const props = { label: "Delete", question: "Delete it?", action: "Yes", onconfirm: () => {} };
+  widget = mount(Confirm, { target: document.body, props });
+  press("Delete");
+  refuse(document.activeElement as Element, "It is printing");
+  flushSync();
+  const refusal = () => document.querySelector("[role=dialog] [role=alert]");
+  expect(refusal()?.textContent).toContain("It is printing");
+  refusal()?.querySelector("button")?.click();
+  flushSync();
+  expect(refusal()).toBeNull();
 });
