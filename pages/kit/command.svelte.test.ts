@@ -42,14 +42,15 @@ test("that quarn cannot be reached is said until it is heard again, another reas
     },
   });
   const away = "The quarn server cannot be reached from this computer (timed out)";
-  const marking = [away, "It prints"].map((why) => {
+  const others = ["It prints", away.replace("quarn", "account")];
+  const marking = [away, ...others].map((why) => {
     const command = new Command("The plate could not be marked");
     void command.run(() => Promise.reject(new Error(why)));
     return command;
   });
   const said = () => marking.map(({ refusal }) => refusal);
   await tick();
-  expect(said()).toEqual([away, "It prints"]);
+  expect(said()).toEqual([away, ...others]);
   heardAt = Date.now() + 6000;
-  expect(said()).toEqual(["", "It prints"]);
+  expect(said()).toEqual(["", ...others]);
 });
