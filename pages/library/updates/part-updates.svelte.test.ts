@@ -47,7 +47,6 @@ beforeEach(() => {
       checkPartUpdates: async ({ entryIds: [id = ""] }) => {
         checked.push(id);
         await new Promise((done) => setTimeout(done, 100));
-        if (id === "bad") throw new Error("No answer");
         return { entries: [record(id, true)] };
       },
       listPartBeds: () => ({ beds: [] }),
@@ -69,14 +68,6 @@ test("an opened part is checked once, however often its record is read again", a
   expect(updates.entry.update?.changed).toBe(true);
   await settle(3_600_000);
   expect(checked).toEqual(["a"]);
-  entry = record("bad");
-  await settle(20);
-  entry = record("b");
-  await settle(90);
-  // The answer for the part that was left says nothing here.
-  expect([updates.checking.busy, updates.checking.refusal]).toEqual([true, ""]);
-  await settle(20);
-  expect([checked, updates.checking.busy]).toEqual([["a", "bad", "b"], false]);
 
   // With its page the part goes too: nothing can be asked of it when the answer comes.
   const check = updates.check();

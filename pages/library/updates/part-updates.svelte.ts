@@ -11,8 +11,6 @@ import { needsCheck } from "./update-words";
 /** The parts being brought in as they now are, by their ids. */
 const updating = new UnderWay();
 
-const asking = () => new Command("Onshape could not be asked");
-
 /** What has become of a part at its source. Made while the component that shows it is built. */
 export class PartUpdates {
   readonly #given: () => Entry;
@@ -27,8 +25,7 @@ export class PartUpdates {
     return this.#newer?.than === given ? this.#newer.entry : given;
   });
 
-  /** One for each part that is opened: a late answer says nothing of the next. */
-  checking = $state.raw(asking());
+  readonly checking = new Command("Onshape could not be asked");
   /** The beds to choose from, while they are asked about. */
   beds = $state.raw<PartBed[]>([]);
   /** What is to be looked at after the last update. */
@@ -37,14 +34,14 @@ export class PartUpdates {
   constructor(given: () => Entry, onrefresh: (entry: Entry) => void) {
     this.#given = given;
     this.#onrefresh = onrefresh;
-    // A check changes the library, and with it the part's record: only another part is checked anew.
-    const id = $derived(given().id);
     $effect(() => {
-      void id;
-      untrack(() => this.#open());
-    });
-    $effect(() => () => {
-      this.#left = true;
+      // A check changes the library, and with it the part's record: that is not checked anew.
+      untrack(() => {
+        if (needsCheck(this.entry, Date.now())) void this.check();
+      });
+      return () => {
+        this.#left = true;
+      };
     });
   }
 
@@ -53,27 +50,16 @@ export class PartUpdates {
     return updating.has(this.entry.id);
   }
 
-  #isShown(id: string): boolean {
-    return !this.#left && this.#given().id === id;
-  }
-
-  #open(): void {
-    this.checking = asking();
-    this.beds = [];
-    this.outcome = undefined;
-    if (needsCheck(this.entry, Date.now())) void this.check();
-  }
-
   async check(): Promise<void> {
     const { id } = this.entry;
     await this.checking.run(async () => {
       const { entries } = await library.checkPartUpdates({ entryIds: [id] }).catch((failure) => {
-        if (this.#isShown(id)) throw failure;
+        if (!this.#left) throw failure;
         // Nobody waits for it any more.
         return { entries: [] };
       });
       const entry = entries.find((one) => one.id === id);
-      if (entry && this.#isShown(id)) this.#take(entry);
+      if (entry && !this.#left) this.#take(entry);
     });
   }
 
@@ -88,7 +74,7 @@ export class PartUpdates {
     this.outcome = undefined;
     const { id } = this.entry;
     const { beds } = await updating.run([id], () => library.listPartBeds({ entryId: id }));
-    if (!this.#isShown(id)) return;
+    if (this.#left) return;
     if (beds.length > 0) this.beds = beds;
     else await toldElsewhere(() => this.update([]));
   }
@@ -97,16 +83,15 @@ export class PartUpdates {
   async update(bedIds: string[]): Promise<void> {
     const { id } = this.entry;
     await updating.run([id], async () =>
-      this.#done(await library.updatePart({ entryId: id, bedIds }), id),
+      this.#done(await library.updatePart({ entryId: id, bedIds })),
     );
   }
 
-  #done(answer: UpdatePartResponse, id: string): void {
+  #done(answer: UpdatePartResponse): void {
     const outcome = outcomeOf(answer);
     const { summary, failed, notes } = outcome;
-    const isShown = this.#isShown(id);
-    toast({ text: isShown ? summary : [summary, ...notes].join(" ") });
-    if (!isShown) return;
+    toast({ text: this.#left ? [summary, ...notes].join(" ") : summary });
+    if (this.#left) return;
     if (failed || notes.length > 0) this.outcome = outcome;
     if (answer.entry) this.#take(answer.entry);
   }

@@ -1,4 +1,4 @@
-import type { Entry } from "../../../protocol";
+import { type Bed, BedState, type Entry } from "../../../protocol";
 import { ago } from "../../data/formats";
 
 /** What was checked longer ago is checked again when its part is opened. */
@@ -13,6 +13,15 @@ export function updateKind({ onshape }: Entry): "workspace" | "version" | undefi
 export function needsCheck(entry: Entry, now: number): boolean {
   if (!updateKind(entry)) return false;
   return now - Number(entry.update?.checkedAt ?? 0) > CHECK_AGAIN_MS;
+}
+
+/** Whether a bed is still to print, and that with an older revision of the part. */
+export function needsUpdate({ state, items }: Bed, { id, latest }: Entry): boolean {
+  const isOld = (number: number) => number > 0 && number < (latest?.number ?? 0);
+  return (
+    (state === BedState.HELD || state === BedState.QUEUED) &&
+    items.some(({ entryId, revisionNumber }) => entryId === id && isOld(revisionNumber))
+  );
 }
 
 /** A version's name without what is said of it, as "V2" of "V2 - thicker walls". */

@@ -1,6 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import {
+  BedSchema,
   BedState,
   type Entry,
   EntrySchema,
@@ -11,7 +12,7 @@ import {
 } from "../../../protocol";
 import { bedSummary } from "./bed-summary";
 import { outcomeOf } from "./outcome";
-import { getWords, needsCheck, updateBadge, updateWords } from "./update-words";
+import { getWords, needsCheck, needsUpdate, updateBadge, updateWords } from "./update-words";
 
 const NOW = 100 * 86_400_000;
 const MIN = 60_000;
@@ -37,6 +38,20 @@ test("an opened part is checked when it never was, or more than five minutes ago
     version({ checkedAt: at(6 * MIN) }),
   ].map((entry) => needsCheck(entry, NOW));
   expect(checks).toEqual([false, false, true, false, true]);
+});
+
+test("a bed is to be updated while it is still to print, with an older revision", () => {
+  const part = create(EntrySchema, { id: "e", latest: { number: 2 } });
+  const cases: [BedState, number, boolean][] = [
+    [BedState.HELD, 1, true],
+    [BedState.QUEUED, 1, true],
+    [BedState.QUEUED, 2, false],
+    [BedState.PRINTED, 1, false],
+  ];
+  for (const [state, revisionNumber, isMeant] of cases) {
+    const bed = create(BedSchema, { state, items: [{ entryId: "e", revisionNumber }] });
+    expect(needsUpdate(bed, part)).toBe(isMeant);
+  }
 });
 
 test("what became of a part is told as its kind of source has it", () => {
