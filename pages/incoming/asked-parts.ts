@@ -5,7 +5,10 @@ import { message, reasonFor } from "../data/formats";
 import { type AskedPart, Cancelled, type Lot, SomeFailed } from "./bringing.svelte";
 import type { ChosenPart, EntryAsked } from "./parts-target";
 
-/** Does something with one file after another; what failed is told together at the end. */
+/** Since when files wait for a server that cannot be reached: all of them together, not each anew. */
+let awaySince: number | undefined;
+
+/** Does something with one file after another, until one is stopped; what failed is told together at the end. */
 export async function eachFile(
   paths: string[],
   bring: (path: string, name: string, lot: Lot) => Promise<void>,
@@ -15,6 +18,7 @@ export async function eachFile(
   let done = 0;
   let where = "";
   let stopped: Cancelled | undefined;
+  awaySince = undefined;
   for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
     try {
@@ -23,7 +27,7 @@ export async function eachFile(
     } catch (error) {
       if (error instanceof Cancelled) {
         stopped = error;
-        continue;
+        break;
       }
       const partFailed = error instanceof SomeFailed;
       const reasons = partFailed ? error.reasons : [message(error)];
@@ -40,21 +44,21 @@ export async function eachFile(
   if (stopped) throw stopped;
 }
 
-/** How long a file waits for a server that cannot be reached, and how often it is tried meanwhile. */
+/** How long files wait for a server that cannot be reached, and how often one is tried meanwhile. */
 const PATIENCE_MS = 180_000;
 const AGAIN_MS = 5000;
 
 /** Sends a file of this computer to the server; while that cannot be reached, again for some minutes. */
 export async function sendPart(path: string): Promise<FileRef> {
-  let since: number | undefined;
   for (;;) {
     try {
       const { size, ...file } = await window.quarn.sendPart(path);
+      awaySince = undefined;
       return create(FileRefSchema, { ...file, size: BigInt(size) });
     } catch (failure) {
-      since ??= performance.now();
-      const isAway = message(failure).includes(BEYOND_REACH);
-      if (!isAway || performance.now() - since > PATIENCE_MS) throw failure;
+      if (!message(failure).includes(BEYOND_REACH)) throw failure;
+      awaySince ??= performance.now();
+      if (performance.now() - awaySince > PATIENCE_MS) throw failure;
       await new Promise((go) => setTimeout(go, AGAIN_MS));
     }
   }

@@ -90,13 +90,16 @@ test("files are brought in one by one, each named in what went wrong with it", a
     /^2 parts of 3 could not be brought in, the rest are in the library\. bad\.stl: [^;]*; bad2\.stl: [^;]*$/,
   );
 
-  const stopped = eachFile(["/a", "/b"], async (_, name) => {
-    if (name === "a") throw new Cancelled();
+  const begun: string[] = [];
+  const stopped = eachFile(["/a", "/b", "/c"], async (_, name) => {
+    begun.push(name);
+    if (name === "b") throw new Cancelled();
   });
   await expect(stopped).rejects.toThrow(Cancelled);
+  expect(begun).toEqual(["a", "b"]);
 });
 
-test("a file waits for a server that cannot be reached, some minutes at most", async () => {
+test("files wait for a server that cannot be reached, together some minutes at most", async () => {
   vi.useFakeTimers();
   bringing();
   const away = new Error("The quarn server cannot be reached from this computer (timed out)");
@@ -107,7 +110,7 @@ test("a file waits for a server that cannot be reached, some minutes at most", a
   await vi.advanceTimersByTimeAsync(5000);
   await added;
   sendPart.mockRejectedValue(away);
-  const lost = expect(new Shelf().addFiles(["/a.stl"])).rejects.toThrow(away.message);
+  const lost = expect(new Shelf().addFiles(["/a.stl", "/b.stl"])).rejects.toThrow(/^a.*; b/);
   await vi.advanceTimersByTimeAsync(200_000);
   await lost;
   vi.useRealTimers();
