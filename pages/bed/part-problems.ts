@@ -45,7 +45,7 @@ export function doubtsOf(
 export const doubtWords = ({ line, parts }: Doubt): string =>
   parts > 1 ? `${line} × ${parts}` : line;
 
-const NEEDS = ["place", "supports", "file"] as const;
+const NEEDS = ["place", "supports", "file", "quarn"] as const;
 type Needs = PartProblem["needs"];
 
 const HELP: Record<Needs, [one: string, several: string]> = {
@@ -61,6 +61,10 @@ const HELP: Record<Needs, [one: string, several: string]> = {
     "No other place helps: it needs another file.",
     "No other place helps: they need other files.",
   ],
+  quarn: [
+    "It comes by itself once quarn can be reached.",
+    "They come by themselves once quarn can be reached.",
+  ],
 };
 
 /** What is wrong with several parts, by what they need. */
@@ -68,6 +72,7 @@ const WRONG: Record<Needs, string> = {
   place: "cannot print where they are",
   supports: "need supports",
   file: "cannot be printed",
+  quarn: "cannot be drawn now",
 };
 
 interface Words {

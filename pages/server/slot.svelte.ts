@@ -169,6 +169,21 @@ export function readAllOwed(): void {
   for (const slot of owing) slot.readOwed();
 }
 
+/** Waits to read again what could not be read: so long, in ms, or until the server is there again. */
+export function nextTry(wait: number): Promise<void> {
+  return new Promise((done) => {
+    const next = {
+      readOwed() {
+        clearTimeout(timer);
+        owing.delete(next);
+        done();
+      },
+    };
+    const timer = setTimeout(next.readOwed, wait);
+    owing.add(next);
+  });
+}
+
 /** By key, the least recently used first. */
 const slots = new Map<string, Slot<unknown>>();
 

@@ -1,13 +1,14 @@
 import { type CheckPlate, checkedBed } from "../../../engine/bed-records";
 import type { Checked, Rectangle } from "../../../engine/records";
+import { live } from "../../server/live.svelte";
 import { run } from "./run";
 
 /** Why a part cannot print as it lies. */
 export interface PartProblem {
   /** Follows the part's name, as "is off the plate" does. */
   reason: string;
-  /** What would help; "file" where neither place nor supports do. */
-  needs: "place" | "supports" | "file";
+  /** What would help; "file" where neither place nor supports do, and "quarn" while that is away. */
+  needs: "place" | "supports" | "file" | "quarn";
 }
 
 /** By part. */
@@ -54,6 +55,7 @@ export function check(plates: CheckPlate[]): Promise<CheckAnswer> {
 
 /** A part whose mesh is not to be had counts as a cube of so many mm: others are checked all the same. */
 const STAND_IN = { x: 10, y: 10, z: 10 };
+const UNREAD = "cannot be drawn while quarn is out of reach";
 
 async function ask(plates: CheckPlate[]): Promise<CheckAnswer> {
   const items = plates.flatMap(({ items }) => items);
@@ -67,7 +69,8 @@ async function ask(plates: CheckPlate[]): Promise<CheckAnswer> {
     const why = unread.get(mesh);
     const reason = problems[id];
     const bare = supported ? undefined : loose[id];
-    if (why) found.set(id, { reason: `is missing its file: ${why}`, needs: "file" });
+    if (why && !live.connected) found.set(id, { reason: UNREAD, needs: "quarn" });
+    else if (why) found.set(id, { reason: `is missing its file: ${why}`, needs: "file" });
     else if (reason) found.set(id, { reason, needs: unfit.includes(id) ? "file" : "place" });
     else if (bare) found.set(id, { reason: bare, needs: "supports" });
   }

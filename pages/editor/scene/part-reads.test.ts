@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, expect, test, vi } from "vitest";
+import { readAllOwed } from "../../server/slot.svelte";
 import { partOf } from "../../view3d/part-cache";
 import { readPart } from "./part-reads";
 
@@ -17,7 +18,8 @@ test("a mesh is asked for as long as its part is shown", async () => {
   expect(missed).toHaveBeenCalledOnce();
   const mesh = {} as Awaited<ReturnType<typeof partOf>>;
   asked.mockResolvedValueOnce(mesh);
-  await vi.advanceTimersByTimeAsync(15_000);
+  // The server is there again.
+  readAllOwed();
   expect(await read).toBe(mesh);
 
   const other = readPart("b", () => isShown);

@@ -1,5 +1,6 @@
 import type { PartMesh } from "../../../geometry/part-mesh";
 import { message } from "../../data/formats";
+import { nextTry } from "../../server/slot.svelte";
 import { partOf } from "../../view3d/part-cache";
 
 const SLOW_MESH = 3000;
@@ -31,8 +32,7 @@ export async function readPart(
       if (tries <= MESH_TRIES)
         note(`mesh failed ${sha.slice(0, 12)} ${message(failure).slice(0, 40)}`);
       if (tries === MESH_TRIES) missed();
-      const wait = Math.min(MESH_RETRY * tries, LONGEST_RETRY);
-      await new Promise((done) => setTimeout(done, wait));
+      await nextTry(Math.min(MESH_RETRY * tries, LONGEST_RETRY));
     }
   }
   return undefined;

@@ -3,6 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { flushSync } from "svelte";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SliceSummarySchema } from "../../../protocol";
+import { live } from "../../server/live.svelte";
 import { type PlateAsked, PlatePanel } from "./plate-panel.svelte";
 
 /** What the view was told, in order. */
@@ -96,6 +97,24 @@ test("an answer that was overtaken is dropped, and a failure goes with the next 
   expect(saidOf("parts").map(([stl]) => new TextDecoder().decode(stl as Uint8Array))).toEqual([
     "stl c",
   ]);
+});
+
+test("what could not be read is read again once quarn is there, and only then", async () => {
+  const fetched = vi.fn(async () => new Response(null, { status: 502 }));
+  files.set("a", fetched);
+  open({ slice: slice("a") });
+  await vi.waitFor(() => expect(panel.problems).toHaveLength(1));
+  const connect = async () => {
+    live.connected = true;
+    flushSync();
+    await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(2));
+    live.connected = false;
+    flushSync();
+  };
+  fetched.mockResolvedValue(new Response("stl"));
+  await connect();
+  await vi.waitFor(() => expect(panel.problems).toEqual([]));
+  await connect();
 });
 
 test("the plate is whole until the person chooses a layer, and again at the last one", async () => {

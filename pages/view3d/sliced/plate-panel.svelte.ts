@@ -81,6 +81,12 @@ export class PlatePanel {
     $effect(() => this.#drawParts(this.#tries));
     $effect(() => this.#drawReview(this.#tries));
     $effect(() => this.view?.showSupports(this.showing));
+    $effect(() => {
+      if (!live.connected) return;
+      untrack(() => {
+        if (this.problems.length > 0) this.retry();
+      });
+    });
   }
 
   /** Reads again what could not be read, and opens the view again where there is none. */
