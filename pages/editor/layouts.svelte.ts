@@ -25,7 +25,7 @@ export class Layouts {
   note = $state("");
   /** The room between parts, in mm, with which a plate fewer would do; 0 for none. */
   closer = $state(0);
-  /** The sets that this would do for. */
+  /** Plates of the sets that this would do for: a bed that gets its second plate goes into another one. */
   #closerIn: readonly string[] = [];
   /** Parts that the last layout of a plate found no room for beside others; they lie on another one. */
   overflow = $state.raw<{ plate: string; beside: readonly string[]; parts: readonly string[] }>();
@@ -167,15 +167,16 @@ export class Layouts {
   /** Takes the room between parts that the last layout proposed, and lays every plate out with it. */
   async useCloser(): Promise<void> {
     const partGap = this.closer;
-    const sets = this.#closerIn;
+    const on = this.#closerIn;
     if (!partGap) return;
-    await this.#document.act("", (plates) =>
-      plates.map((plate) =>
+    await this.#document.act("", (plates) => {
+      const sets = plates.filter(({ id }) => on.includes(id)).map(({ groupId }) => groupId);
+      return plates.map((plate) =>
         sets.includes(plate.groupId) && plate.settings
           ? { ...plate, settings: { ...plate.settings, partGap } }
           : plate,
-      ),
-    );
+      );
+    });
     await this.arrangeAll();
   }
 
@@ -280,7 +281,7 @@ export class Layouts {
     if (note) {
       this.note = note;
       this.closer = closer;
-      this.#closerIn = set.map(({ groupId }) => groupId);
+      this.#closerIn = laid.map(({ id }) => id);
     }
     const were = new Set(set.flatMap(({ items }) => items));
     for (const item of laid.flatMap(({ items }) => items))

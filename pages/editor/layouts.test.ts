@@ -19,7 +19,7 @@ import { platesShown } from "./view/plates-shown.svelte";
 
 vi.mock("./engine-calls/layouts", async () => {
   const fake = await import("./engine-calls/fake-layouts");
-  return { ...fake, put: vi.fn(fake.put) };
+  return { ...fake, put: vi.fn(fake.put), arrange: vi.fn(fake.arrange) };
 });
 
 beforeEach(() => {
@@ -97,6 +97,24 @@ test("only plates that print alike share parts", async () => {
     beside: document.plates[0]?.items.map(({ id }) => id),
     parts: document.plates[2]?.items.map(({ id }) => id).slice(-1),
   });
+});
+
+test("less room between parts is taken at once by a bed that has gone into a folder since", async () => {
+  const settings = create(SliceSettingsSchema);
+  const { server, document, editor } = await open(plates("A:a0 b0", { groupId: "top", settings }));
+  vi.mocked(engine.arrange).mockImplementationOnce(async () => ({
+    plates: plates("A:a0 B:b0", { groupId: "top", settings }),
+    note: "One plate fewer would do.",
+    closer: 2,
+  }));
+  await editor.layouts.arrange(["A"]);
+  await document.allSaved();
+  expect(server.beds.map(({ groupId }) => groupId)).toEqual(["folder of top", "folder of top"]);
+  await editor.layouts.useCloser();
+  await document.allSaved();
+  expect(server.beds.map((bed) => [written([bed]), bed.settings?.partGap])).toEqual([
+    ["A:a0 b10", 2],
+  ]);
 });
 
 test("parts that others put on without a place get one, which is no step to take back", async () => {

@@ -56,7 +56,8 @@ export class BedDocument {
   /** The version that undo leads to once nothing of what was done here is left, or all is gone; 0 for none. */
   readonly #back = $derived.by(() => {
     if (!this.#untouched || this.#isTaken) return this.#versions.before(this.#versions.current);
-    const plate = this.#untouched.find(({ groupId }) => groupId === this.setId);
+    const { sets } = this.#plates;
+    const plate = this.#untouched.find(({ groupId }) => sets.since(groupId) === this.setId);
     return plate ? this.#versions.before(plate.version) : 0;
   });
   readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);

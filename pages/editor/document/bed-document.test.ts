@@ -173,7 +173,9 @@ test("what others do to other sets while a save is out is read once it is in", a
 });
 
 test("a bed at the top that gets a second plate takes all it ever held into its folder", async () => {
-  const { server, document, editor, kept } = await open(plates("A:a0 b0", { groupId: "top" }));
+  const { server, document, editor, kept } = await open(plates("A:a0", { groupId: "top" }));
+  server.change("top", plates("A:a0 b0"));
+  await document.load();
   const made = await editor.edits.createPlate("A");
   server.before = () => wait(100);
   // Made while the set is still the bed's own.
@@ -190,6 +192,13 @@ test("a bed at the top that gets a second plate takes all it ever held into its 
   await pass(1000);
   expect(server.beds.map(({ id }) => id)).toEqual(["A", made]);
   expect(folders()).toEqual(new Set(["folder of top"]));
+  // What was there before comes back as well.
+  await document.undo();
+  await pass(1000);
+  const further = document.undo();
+  await pass(1000);
+  await further;
+  expect(kept()).toBe("A:a0");
 });
 
 test("undo takes back what was done here, not what others did to the same plates", async () => {

@@ -92,6 +92,7 @@ export class FakeBeds {
       // A second bed at the top goes into a folder with the first.
       const isNew = groupId.startsWith("top") && beds.length > 1;
       const folder = { groupId: `folder of ${groupId}`, folderId: `folder of ${groupId}` };
+      if (isNew) this.#versions.set(folder.groupId, this.#versions.get(groupId) ?? []);
       return beds.map((bed) => ({ ...this.kept(bed), ...(isNew && folder), version }));
     });
     this.beds = [...this.beds.filter(({ groupId }) => !groups.has(groupId)), ...saved];
