@@ -3,6 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { Code, ConnectError, type ConnectRouter } from "@connectrpc/connect";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
+  BedItemSchema,
   BedState,
   FolderService,
   type Job,
@@ -259,6 +260,20 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   queue.add(["A"]);
   await document.allSaved();
   expect(queue.asked.slice(3)).toEqual(["cancel A job"]);
+});
+
+test("what is kept for later never comes onto a plate that is ready", async () => {
+  const { queue, document, editor } = await openQueued("A:a0 C:c0 B:b0 D:d0", "A B");
+  queue.add(["C", "D"], true);
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  const parts = () => document.plates.map(({ id, items }) => `${id}${items.length}`).join(" ");
+  // One of these has no room on its plate.
+  const item = create(BedItemSchema);
+  await editor.incoming.paste("C", Array(6).fill({ item, mesh: "", ownId: false }));
+  expect(parts()).toBe("A1 C6 B1 D2");
+  await editor.layouts.arrangeAll();
+  expect(parts()).toBe("A2 C6 D2");
 });
 
 test("a plate that leaves the queue is no longer open in its view, and parts on it get their places", async () => {

@@ -196,12 +196,21 @@ export class Layouts {
     }
   }
 
+  /**
+   * What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. Parts
+   * kept for later would print on a plate that is ready.
+   */
+  #sharesWith({ id, groupId }: Bed): string {
+    const { arranging, hidden } = this.#queueView;
+    if (!arranging || hidden.has(id)) return groupId;
+    return this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
+  }
+
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
   async #layAll(plates: Bed[], byPart: boolean): Promise<Bed[]> {
     const { arranging, hidden } = this.#queueView;
-    const sets = arranging
-      ? [plates.filter(({ id }) => !hidden.has(id))]
-      : grouped(plates, ({ groupId }) => groupId).values();
+    const laidOut = arranging ? plates.filter(({ id }) => !hidden.has(id)) : plates;
+    const sets = grouped(laidOut, (plate) => this.#sharesWith(plate)).values();
     let result = plates;
     for (const pool of [...sets].flatMap(poolsOf)) {
       const [{ id: first }] = pool as [Bed];
@@ -251,20 +260,16 @@ export class Layouts {
   }
 
   /**
-   * The plates with one laid out among those of its set, or in the queue's view among all shown. What
-   * has no room there goes only where it prints alike.
+   * The plates with one laid out among those that it shares parts with. What has no room there goes only
+   * where it prints alike.
    */
   async #lay(
     plates: Bed[],
     id: string,
     layer: (set: Bed[]) => Promise<engine.Layout>,
   ): Promise<Bed[]> {
-    const group = plates.find((plate) => plate.id === id)?.groupId;
-    const { arranging, hidden } = this.#queueView;
-    const isInQueue = arranging && !hidden.has(id);
-    const set = plates.filter((plate) =>
-      isInQueue ? !hidden.has(plate.id) : plate.groupId === group,
-    );
+    const on = plates.find((plate) => plate.id === id);
+    const set = plates.filter((plate) => on && this.#sharesWith(plate) === this.#sharesWith(on));
     const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
     const laid = await layer(pool);
     const itemsBeside = (list: Bed[]) =>
