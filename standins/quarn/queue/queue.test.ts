@@ -21,7 +21,7 @@ import { ACCESS_CODE, SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
 import { fakeClock, testQuarn } from "../test-quarn";
-import { traysAfter } from "./used-trays";
+import { traysAfter, traysInUse } from "./used-trays";
 
 fakeClock();
 
@@ -155,6 +155,20 @@ test("a print in any filament is made in what its printer holds", async () => {
   await vi.advanceTimersByTimeAsync(1000);
   await saying;
   expect(trays()).toEqual([true, false, false, false, false]);
+});
+
+test("a print in any colour takes the very filament of its bed, or else another of that material", async () => {
+  const { quarn } = await testQuarn();
+  added(quarn, "Alder");
+  const alder = quarn.printers.get(idOf("Alder")) as Printer;
+  const used = (filament: string) => {
+    const summary = { ...SUMMARY, filaments: [{ material: "PLA", grams: 12 }] };
+    const bed = bedOf(quarn, { settings: { filament }, summary });
+    const trays = traysInUse(alder, bed, found(bed.summary, "the slice"));
+    return trays.filter(({ active }) => active).map(({ filament, index }) => [filament, index]);
+  };
+  expect(used("Bambu PLA Basic @BBL A1")).toEqual([["PLA Basic", 3]]);
+  expect(used("Bambu PLA Silk")).toEqual([["PLA Matte", 0]]);
 });
 
 test("a print takes its filament off the reel, and an empty one gives way to a new one", async () => {

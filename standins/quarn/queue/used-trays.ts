@@ -46,8 +46,12 @@ function trayFor(
   { material, color }: SliceFilament,
 ): Tray | undefined {
   const needed = bed && filamentsOf(bed).find((one) => one.color === color);
-  const wanted = bed?.settings?.anyFilament ? "" : material;
-  return trays.find(holds({ material: wanted, color, code: needed?.code ?? "" }));
+  const { anyFilament, filament = "" } = bed?.settings ?? {};
+  const wanted = anyFilament ? "" : material;
+  const fitting = trays.filter(holds({ material: wanted, color, code: needed?.code ?? "" }));
+  // Others of its material will do where the printer does not hold the very filament.
+  const line = anyFilament ? undefined : lineOfPreset(filament);
+  return fitting.find(({ filamentId }) => filamentId === line?.id) ?? fitting[0];
 }
 
 /** A slice in what the printer holds, where any colour or any filament would do. */
