@@ -12,8 +12,11 @@ import type { Quarn } from "../quarn";
 import { found, invalid } from "../refusals";
 import { note } from "./log";
 
+/** What the sides are called that nobody has given a name. */
+export const UNNAMED_SIDES = ["first side", "second side"] as const;
+
 const sideName = ({ firstSide, secondSide }: BuildPlate, side: BuildPlateSide) =>
-  side === BuildPlateSide.SECOND ? secondSide || "second side" : firstSide || "first side";
+  side === BuildPlateSide.SECOND ? secondSide || UNNAMED_SIDES[1] : firstSide || UNNAMED_SIDES[0];
 
 const lying = (plate: BuildPlate, since: bigint): PrinterBuildPlate =>
   create(PrinterBuildPlateSchema, {

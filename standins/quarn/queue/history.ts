@@ -3,12 +3,14 @@ import type {
   GetJobResponse,
   Job,
   JobState,
+  PrinterBuildPlate,
   Revision,
   Slice,
   UidMatch,
 } from "../../../protocol";
-import { having } from "../../../rules/search-words";
+import { fold, having, wordsIn } from "../../../rules/search-words";
 import { libraryOf } from "../library/library";
+import { UNNAMED_SIDES } from "../printers/build-plates";
 import { nameOfPrinter } from "../printers/former";
 import { pageOf } from "../printers/log";
 import type { Quarn } from "../quarn";
@@ -30,9 +32,23 @@ const timeOf = ({ startedAt, queuedAt }: Job) => Number(startedAt || queuedAt);
 
 const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
 
+/**
+ * What is said of a build plate when these words are looked for. Nearly all have "Plate" in their type:
+ * that finds one only beside another word of it.
+ */
+function saidOf({ name, type, sideName }: PrinterBuildPlate, words: readonly string[]): string[] {
+  const ownWords = fold(type).replace("plate", "");
+  return [
+    name,
+    words.some((word) => ownWords.includes(word)) ? type : "",
+    UNNAMED_SIDES.some((unnamed) => unnamed === sideName) ? "" : sideName,
+  ];
+}
+
 /** Finds prints of which every word is said somewhere, or whose engraved ids hold the text. */
 function finder(quarn: Quarn, text: string): (job: Job) => boolean {
   const says = having(text);
+  const words = wordsIn(text);
   const letters = lettersOf(text);
   const holds = ({ instances }: Slice) =>
     instances.some(({ uid }) => lettersOf(uid).includes(letters));
@@ -45,9 +61,7 @@ function finder(quarn: Quarn, text: string): (job: Job) => boolean {
       quarn.beds.get(job.bedId)?.title,
       job.note,
       job.failure,
-      job.buildPlate?.name,
-      job.buildPlate?.type,
-      job.buildPlate?.sideName,
+      ...(job.buildPlate ? saidOf(job.buildPlate, words) : []),
       nameOfPrinter(quarn, job.printerId),
       ...(job.slice?.parts.map(({ name }) => name) ?? []),
     ];

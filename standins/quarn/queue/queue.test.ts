@@ -367,7 +367,9 @@ test("a build plate is told of where it lies, until its printer's changer puts a
       ({ buildPlate }) => buildPlate?.name,
     );
   expect(await found("hooks")).toEqual([undefined, "C"]);
-  expect(await found("cool second")).toEqual(["C"]);
+  expect(await found("cool plate")).toEqual(["C"]);
+  // These would find nearly every print.
+  for (const text of ["plate", "side", "second"]) expect(await found(text)).toEqual([]);
 });
 
 test("a print handed to Bambu Connect that nobody starts is ready again, in its place", async () => {
