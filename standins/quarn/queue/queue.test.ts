@@ -469,6 +469,34 @@ test("the prints of a bed go and come with the parts on it, in their places, wit
   expect(await save(b)).toBe("a,c,a,later c");
 });
 
+test("the print of an emptied bed comes back only with a part that lay there, copied or not", async () => {
+  const { quarn, client } = await testQuarn();
+  const queue = client(QueueService);
+  const parts = {
+    hook: { id: "hook", entryId: "hook" },
+    pasted: { id: "pasted", entryId: "hook" },
+    rack: { id: "rack", entryId: "rack" },
+  };
+  const played = async (...steps: [on: (keyof typeof parts)[], queued: string][]) => {
+    for (const [on, queued] of steps) {
+      bedOf(quarn, { items: on.map((name) => parts[name]) });
+      vi.setSystemTime(Date.now() + 1000);
+      const { jobs } = await queue.listQueue({});
+      const now = jobs.map(({ later }) => (later ? "later" : "ready")).join();
+      expect(now, `with ${on}`).toBe(queued);
+    }
+  };
+  bedOf(quarn, { items: [parts.hook] });
+  await queue.enqueue({ bedIds: ["bed"] });
+  await played([[], ""], [["hook"], "ready"], [[], ""], [["pasted"], "ready"]);
+  await played([[], ""], [["rack"], ""], [["rack", "hook"], "ready"]);
+  // As the queue's view does: there are never two for what was queued once.
+  await played([["hook"], "ready"], [[], ""], [["rack"], ""]);
+  await queue.enqueue({ bedIds: ["bed"], later: true });
+  await played([["rack", "hook"], "later"], [[], ""], [["rack", "hook"], "later"]);
+  await played([["rack"], "later"], [[], ""], [["hook"], "ready"]);
+});
+
 test("prints that the queue's order has lost stand at its end", async () => {
   const { quarn, client } = await testQuarn();
   const queue = client(QueueService);
