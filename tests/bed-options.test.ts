@@ -148,7 +148,8 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   const tab = app.window.getByRole("tab", { selected: true });
   await tab.filter({ hasText: "2 parts" }).waitFor();
   await app.window.getByRole("radio", { name: "Library" }).click();
-  await app.window.getByRole("row").filter({ hasText: "Cable clip" }).dblclick();
+  await app.window.getByRole("row").filter({ hasText: "Cable clip" }).click();
+  await keyboard.press("Enter");
   await tab.filter({ hasText: "3 parts" }).waitFor();
   await keyboard.press("Delete");
   await keyboard.press("s");

@@ -38,6 +38,7 @@ interface PlatesView {
   turn(degrees: number): void;
   frame(): void;
   chooseAll(): void;
+  takeKeys(): void;
   press(event: KeyboardEvent): boolean;
 }
 

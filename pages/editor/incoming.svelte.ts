@@ -45,9 +45,9 @@ export class Incoming {
     this.#layouts = layouts;
   }
 
-  /** Where a source of parts puts those for one plate. */
-  onto(plate: string): OntoPlate {
-    return new OntoPlate(this, plate);
+  /** Where a source of parts puts those for one plate; `asked` hears when parts are asked for. */
+  onto(plate: string, asked = () => {}): OntoPlate {
+    return new OntoPlate(this, plate, asked);
   }
 
   meantFor(plate: string): Meant {
@@ -158,10 +158,12 @@ class OntoPlate implements PartsTarget {
   readonly counts = true;
   readonly #incoming: Incoming;
   readonly #plate: string;
+  readonly #asked: () => void;
 
-  constructor(incoming: Incoming, plate: string) {
+  constructor(incoming: Incoming, plate: string, asked: () => void) {
     this.#incoming = incoming;
     this.#plate = plate;
+    this.#asked = asked;
   }
 
   get coming(): Bringing[] {
@@ -169,10 +171,12 @@ class OntoPlate implements PartsTarget {
   }
 
   add(ask: Ask, name: string): Promise<void> {
+    this.#asked();
     return this.#incoming.bring(this.#incoming.meantFor(this.#plate), ask, name);
   }
 
   addFiles(paths: string[], copies = 1): Promise<void> {
+    this.#asked();
     const to = this.#incoming.meantFor(this.#plate);
     return eachFile(paths, (path, name, lot) => {
       const ask = async () => [{ part: await filePart(path, copies), name }];
