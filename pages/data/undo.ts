@@ -24,6 +24,14 @@ export function typing(): boolean {
   return focused instanceof HTMLTextAreaElement || (focused as HTMLElement)?.isContentEditable;
 }
 
+/** The browser is about to take typing back, which may be far from where the person is by now. */
+export function takeBack(event: InputEvent): void {
+  const edit = { historyUndo: editUndo, historyRedo: editRedo }[event.inputType];
+  if (!edit || typing()) return;
+  event.preventDefault();
+  edit();
+}
+
 export function editUndo(): void {
   if (typing()) document.execCommand("undo");
   else page?.undo();
