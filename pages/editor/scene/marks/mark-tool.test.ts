@@ -27,6 +27,7 @@ function mark(id: string, x: number, y: number, more: Partial<MarkShape> = {}): 
     problem: "",
     place,
     box: { w: 8, h: 4 },
+    byHand: true,
     ...more,
   };
 }
@@ -61,6 +62,19 @@ test("a mark is carried over its face and stops at the edge, and its part stays"
   expect(told()).toEqual([["cube", "", true, 5, expect.closeTo(14.3, 0), 4]]);
   expect(drawn()).toEqual([[5, told()[0]?.[4], 20.1]]);
   expect(at.told.change).not.toHaveBeenCalled();
+});
+
+test("a press where quarn put a mark is for the part, unless that mark is outlined", () => {
+  at.scene.setMarks([mark("", 3, 3, { byHand: false })]);
+  const dragged = () => {
+    at.press(top(5, 5));
+    at.move(top(7, 7));
+    at.release(top(7, 7));
+    return [at.told.change.mock.calls.length, told().length];
+  };
+  expect(dragged()).toEqual([1, 0]);
+  at.scene.editMark({ item: "cube", id: "" });
+  expect(dragged()).toEqual([1, 1]);
 });
 
 test("a click chooses the mark on top and its part, and then its corner sizes it", () => {

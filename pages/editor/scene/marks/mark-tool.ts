@@ -120,8 +120,9 @@ export class MarkTool {
   #under(hit: Hit | undefined): MarkShape | undefined {
     if (!hit?.view.part) return undefined;
     const point = hit.view.mesh.worldToLocal(hit.point.clone());
-    return this.#shapes.findLast(({ item, place, box: { w, h } }) => {
-      if (item !== hit.view.id) return false;
+    return this.#shapes.findLast(({ item, id, place, box: { w, h }, byHand }) => {
+      // Where quarn put a mark, mostly in its middle, the part is pressed.
+      if (item !== hit.view.id || !(byHand || isSame({ item, id }, this.#edited))) return false;
       const origin = originOf(place);
       const { x, y, z } = nOf(place);
       const off = point
