@@ -209,11 +209,12 @@ test("a part that comes is chosen unless the person has chosen or changed someth
   platesShown.setIn(false, false);
 });
 
-test("parts on several plates are shown with all of them", async () => {
+test("parts on several plates are shown with all of them, until a plate is opened", async () => {
   const { editor } = await open(plates("A:a0 B:b0"));
   editor.selection.show(["a", "b"]);
   expect(editor.selection.chosen).toEqual(["a", "b"]);
-  platesShown.setIn(false, false);
+  editor.selection.open("A");
+  expect(written(editor.selection.drawn)).toBe("A:a0");
 });
 
 test("parts are brought in, and put on also when others fail or the engine does", async () => {

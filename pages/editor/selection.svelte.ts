@@ -91,7 +91,7 @@ export class Selection {
   show(parts: readonly string[]): void {
     const [plate, ...others] = this.#document.platesOf(parts);
     if (others.length > 0) {
-      platesShown.setIn(this.#queueView.arranging, true);
+      platesShown.everyForNow = true;
       this.look = { id: "", at: performance.now(), timed: false };
     } else if (plate && plate !== this.#document.id) this.open(plate);
     this.chosen = parts;
@@ -99,6 +99,7 @@ export class Selection {
 
   /** Opens a plate and turns the camera to it. One that is not read yet opens when it is. */
   open(id: string, at = performance.now()): void {
+    platesShown.everyForNow = false;
     this.#picksAll = this.openedTogether;
     this.#picked = this.#picksAll ? this.#document.plates.map((plate) => plate.id) : [];
     if (id !== this.#document.id) this.#choices++;
