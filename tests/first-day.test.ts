@@ -15,7 +15,7 @@ afterAll(() => app?.close());
 interface Part {
   name: string;
   engrave?: boolean;
-  placement?: { yawDegrees?: number };
+  placement?: { x?: number; yawDegrees?: number };
   textMarks?: { text: string }[];
 }
 
@@ -41,8 +41,8 @@ async function drop(name: string, ...size: [number, number, number]) {
     await drag.send("Input.dispatchDragEvent", { type, ...at, data });
 }
 
-/** Clicks the part in its middle, where its id is engraved, once that stands still. */
-async function clickPart() {
+/** The part's middle, where its id is engraved, once that stands still. */
+async function middleOfPart() {
   let last = { x: Number.NaN, y: Number.NaN };
   const moved = async () => {
     const { x, y } = last;
@@ -50,7 +50,12 @@ async function clickPart() {
     return Math.hypot(last.x - x, last.y - y);
   };
   await expect.poll(moved, { interval: 300 }).toBeLessThan(1);
-  await app.window.mouse.click(last.x, last.y);
+  return last;
+}
+
+async function clickPart() {
+  const { x, y } = await middleOfPart();
+  await app.window.mouse.click(x, y);
 }
 
 test("a new part is turned at once, clicked in its middle and deleted, and comes back", async () => {
@@ -104,6 +109,35 @@ test("a switch is pressed off and on again at one place", async () => {
     await cut.and(app.window.locator(`[aria-checked=${state}]`)).waitFor();
   }
   await expect.poll(async () => (await part("Doorstop"))?.engrave).toBe(true);
+});
+
+test("a part that is found and added by mouse is turned at once, and that is taken back", async () => {
+  await app.window.getByRole("radio", { name: "Library" }).click();
+  const search = app.window.getByRole("searchbox", { name: "Search Library" });
+  await search.pressSequentially("phone");
+  await app.window.locator("[data-item]", { hasText: "Phone stand" }).click();
+  await button("Add 1").click();
+  await app.window.getByRole("heading", { name: "Phone stand" }).waitFor();
+  const yaw = async () => (await part("Phone stand"))?.placement?.yawDegrees ?? 0;
+  await app.window.keyboard.press("r");
+  await expect.poll(yaw).toBe(90);
+  await app.window.keyboard.press("ControlOrMeta+z");
+  await expect.poll(yaw).toBe(0);
+  expect(await search.inputValue()).toBe("phone");
+});
+
+test("a small part is dragged by its middle", async () => {
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  await app.window.getByText("Put parts on the bed").waitFor();
+  await drop("Tag", 24, 14, 4);
+  await holds("1 part");
+  const { x, y } = await middleOfPart();
+  const before = (await part("Tag"))?.placement?.x;
+  await app.window.mouse.move(x, y);
+  await app.window.mouse.down();
+  await app.window.mouse.move(x + 60, y, { steps: 5 });
+  await app.window.mouse.up();
+  await expect.poll(async () => (await part("Tag"))?.placement?.x).not.toBe(before);
 });
 
 test("a plate that waits to be cleared is cleared", async () => {
