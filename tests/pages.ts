@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { type Browser, chromium, type Page } from "playwright-core";
 
 /** Only what hangs is to fail by the clock, however busy the computer is. */
 const PATIENCE_MS = 120_000;
@@ -36,33 +36,10 @@ export async function connect(data: string, until = Date.now() + PATIENCE_MS): P
   return browser;
 }
 
-const led = new WeakSet<object>();
-
-/**
- * Leads the pointer to what it presses, as a hand does. It would rest where it pressed last, and what
- * only just came there gets no press.
- */
-function leadPointer(page: Page): void {
-  const locators: Pick<Locator, "click" | "dblclick" | "hover"> = Object.getPrototypeOf(
-    page.locator("*"),
-  );
-  if (led.has(locators)) return;
-  led.add(locators);
-  for (const name of ["click", "dblclick", "hover"] as const) {
-    const press = locators[name];
-    locators[name] = async function (this: Locator, options) {
-      await this.page().mouse.move(0, 0);
-      await press.call(this, options);
-    };
-  }
-}
-
 /** The page with a name, once it is there. */
 export async function pageOf(browser: Browser, name: string): Promise<Page> {
-  const page = await soon(() => {
+  return soon(() => {
     const pages = browser.contexts().flatMap((context) => context.pages());
     return pages.find((one) => one.url().endsWith(`#${name}`));
   }, `The page "${name}" did not open.`);
-  leadPointer(page);
-  return page;
 }

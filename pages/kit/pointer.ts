@@ -13,15 +13,6 @@ export function isResting({ screenX, screenY }: PointerEvent): boolean {
   return Number.isNaN(place.screenX) || (screenX === place.screenX && screenY === place.screenY);
 }
 
-/** What stands now where the pointer was before an event: what it left, unless that has gone by itself. */
-export function leftBehind(event: PointerEvent): EventTarget | null {
-  if (isResting(event)) return event.target;
-  const { clientX, clientY, screenX, screenY } = event;
-  // The window may have moved under it.
-  const [x, y] = [clientX + place.screenX - screenX, clientY + place.screenY - screenY];
-  return document.elementFromPoint(x, y);
-}
-
 /** Calls back when the person moves the pointer: a window that comes up tells of a move too. */
 export function onMove(follow: (event: PointerEvent) => void): void {
   followers.push(follow);
