@@ -140,10 +140,20 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   await button("See the slice").click();
   await keyboard.press("l");
   expect(await isOn("See the slice")).toBe("false");
-  await button("History").press("p");
-  expect(await isOn("Stop adding supports")).toBe("true");
-  await keyboard.press("Escape");
-  expect(await isOn("Move parts")).toBe("true");
+  const edge = app.window.getByRole("separator", { name: "Resize the side pane" });
+  const strip = app.window.getByRole("tablist", { name: "The plates" });
+  const besideCards = { position: { x: 2, y: 2 } };
+  for (const press of [
+    () => button("History").focus(),
+    () => edge.click(),
+    () => strip.click(besideCards),
+  ]) {
+    await press();
+    await keyboard.press("p");
+    expect(await isOn("Stop adding supports")).toBe("true");
+    await keyboard.press("Escape");
+    expect(await isOn("Move parts")).toBe("true");
+  }
 
   const tab = app.window.getByRole("tab", { selected: true });
   await tab.filter({ hasText: "2 parts" }).waitFor();

@@ -50,9 +50,10 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
 const LISTS =
   '[data-lists], [data-options] [aria-haspopup], [aria-haspopup][aria-expanded="true"], [role="dialog"], nav';
 
-/** It has no use for other keys: they are often pressed after it. */
-const isPlainButton = ({ target }: Event) =>
-  target instanceof Element && target.matches("button") && !target.closest(LISTS);
+/** They have no use for other keys, which are often pressed after a click on them. */
+const PLAIN = 'button, [role="img"], [role="radiogroup"], [role="tablist"]';
+const isPlain = ({ target }: Event) =>
+  target instanceof Element && target.matches(PLAIN) && !target.closest(LISTS);
 
 export function keyed(page: BedPage, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey } = event;
@@ -64,7 +65,7 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
     if (!page.sliced) page.view?.chooseAll();
     return;
   }
-  if (!meantForView(event) && !isPlainButton(event)) return;
+  if (!meantForView(event) && !isPlain(event)) return;
   if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
     event.preventDefault();
 }
