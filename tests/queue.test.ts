@@ -23,6 +23,16 @@ const kept = () =>
     const answer = await fetch("api://quarn/quarn.v1.QueueService/ListQueue", asked);
     return (await answer.json()).jobs.map(({ name }: { name: string }) => name);
   });
+/** Notes the first print that the page shows as soon as the next drop was heard. */
+const noteDrop = () =>
+  list().evaluateHandle((rows) => {
+    const drop = { first: "" };
+    const note = () => {
+      drop.first = rows.querySelector(".title")?.textContent ?? "";
+    };
+    addEventListener("pointerup", note, { once: true });
+    return drop;
+  });
 const soon = <T>(read: () => T) => expect.poll(read);
 
 test("a print that could start says whose plate it waits for, though a busy printer could take it", async () => {
@@ -63,15 +73,20 @@ test("a print is dragged to its place, and goes back when the server refuses", a
   const message = "Somebody else is putting the queue in order";
   await app.refuse("QueueService.MoveJob", message, "held");
   // News of the queue ends a drag; then it takes another.
-  const dragUp = () =>
-    soon(async () => {
+  const dragUp = async () => {
+    let first = "";
+    await soon(async () => {
       await handle("Honeycomb coasters").hover();
       await app.window.mouse.down();
       const top = await row("Shelf brackets").boundingBox();
       await app.window.mouse.move(400, (top?.y ?? 0) + 40, { steps: 4 });
+      const drop = await noteDrop();
       await app.window.mouse.up();
+      first = (await drop.jsonValue()).first;
       return (await order())[1];
     }).toBe("Honeycomb coasters");
+    expect(first).toBe("Honeycomb coasters");
+  };
   await dragUp();
   await app.release();
   await app.window.getByRole("alert").filter({ hasText: message }).waitFor();

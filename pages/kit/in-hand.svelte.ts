@@ -34,6 +34,11 @@ export class InHand {
     };
   };
 
+  /** What was dragged is put down: its list shows at once where. */
+  letGo(): void {
+    this.#pressed = false;
+  }
+
   /** What to show, called with the newest: while one is in hand, what was shown before. */
   last<List>(newest: List): List {
     if (!this.#pressed && !this.#typedIn) this.#shown = newest;
