@@ -113,3 +113,21 @@ test("a print moved by key stays in sight, and the list where it is", async () =
     expect(after.scrolled - before.scrolled).toBeLessThan(140);
   }
 });
+
+test("each press on Duplicate makes a copy, though its icon turns into a spinner meanwhile", async () => {
+  const { window } = app;
+  type Listed = { list: { id: string; name: string }[] };
+  const { list } = await app.simulation<Listed>({ list: "beds" });
+  await app.go(`/bed/${list.find(({ name }) => name === "Fluted vase")?.id}`);
+  const tab = window.getByRole("tab", { name: "Fluted vase", selected: true });
+  await tab.filter({ hasText: "1 part" }).waitFor();
+  await window.getByRole("application", { name: "The bed in 3D" }).locator("canvas").focus();
+  await window.keyboard.press("Control+a");
+  await window.getByRole("button", { name: /^Duplicate/ }).hover();
+  for (let presses = 0; presses < 3; presses++) {
+    await window.mouse.down();
+    await window.waitForTimeout(160);
+    await window.mouse.up();
+  }
+  await tab.filter({ hasText: "4 parts" }).waitFor();
+});
