@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import {
+  createReadStream,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -22,6 +23,7 @@ import {
   CACHE_MAX_AGE,
   cachedBlob,
   keptFile,
+  putBlob,
   Recent,
   stale,
 } from "./blob-cache";
@@ -116,6 +118,14 @@ test("a file whose connection was lost on the way is asked for again", async () 
     return { body: "a cube" };
   };
   expect(await read()).toBe("a cube");
+});
+
+test("a file that is gone before it could be sent ends nothing but its sending", async () => {
+  shell.settings.server = "";
+  const file = createReadStream(join(shell.data, "gone"));
+  await expect(putBlob(CUBE, "gone", () => file)).rejects.toThrow("not connected to a server");
+  // Were its failure heard by nobody, that would end the whole run.
+  await vi.waitFor(() => expect(file.closed).toBe(true));
 });
 
 test("a kept file that was cut off is fetched anew", async () => {

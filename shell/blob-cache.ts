@@ -259,6 +259,8 @@ export const putBlob = (sha: string, name: string, body: () => Readable) =>
   carried(() => putOnce(sha, name, body()));
 
 async function putOnce(sha: string, name: string, body: Readable) {
+  // Whoever reads it is told; nobody does when there is no server to send it to.
+  body.on("error", () => {});
   try {
     const answer = await serverFetch(`/blobs/${sha}?kind=part&name=${encodeURIComponent(name)}`, {
       method: "PUT",
