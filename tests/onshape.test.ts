@@ -54,15 +54,14 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
   const inBrowser = calls.flatMap(({ name, args }) => (name === "openExternal" ? args : []));
   expect(inBrowser).toEqual(["https://example.com/0"]);
 
-  // The agent asks for all of them at once, each document's parts before its picture.
+  // The agent says of the parts that they are only loaded ahead, so that its pictures come first.
   await soon(async () => {
-    await app.desktop({ do: "advance", ms: 500 });
-    expect(asked().filter((one) => one.includes("/d/"))).toHaveLength(6);
+    const { done } = await app.window.evaluate(() => window.quarn.onshapeQueue());
+    const ofDocuments = done.filter(({ path }) => path.includes("/d/"));
+    expect(ofDocuments).toHaveLength(6);
+    const ahead = ofDocuments.filter(({ background }) => background);
+    expect(ahead.map(({ path }) => path.split("/")[3])).toEqual(["parts", "parts", "parts"]);
   });
-  const kinds = asked().flatMap((one) => /(parts|thumbnails)\/d/.exec(one)?.[1] ?? []);
-  // Only what went before anything else was there.
-  if (kinds[0] === "parts") kinds.push(kinds.shift() as string);
-  expect(kinds.join(" ")).toBe("thumbnails thumbnails thumbnails parts parts parts");
   await soon(() => expect(readdirSync(join(data, "onshape"))).toHaveLength(3));
 
   await app.close();
@@ -74,14 +73,14 @@ test("a login is kept alive, and the agent uses it in good order", async () => {
   site.endLogins();
   site.asked = [];
   await signIn();
-  await soon(async () => {
-    await app.desktop({ do: "advance", ms: 500 });
-    expect(users()).toEqual([
+  // What the agent asked meanwhile has the login looked at once more.
+  await soon(() =>
+    expect(users().slice(0, 3)).toEqual([
       "GET /api/users/sessioninfo",
       "POST /api/users/session",
       "GET /api/users/sessioninfo",
-    ]);
-  });
+    ]),
+  );
   expect(await login()).toEqual({ state: "signed-in", name, ended: false, kept: true });
 });
 
