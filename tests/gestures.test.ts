@@ -1,6 +1,6 @@
-import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, openApplication } from "./application";
+import { doubleClick } from "./double-click";
 
 let app: Application;
 
@@ -8,18 +8,6 @@ beforeAll(async () => {
   app = await openApplication();
 });
 afterAll(() => app.close());
-
-/** As fast as hands are, however long the page is busy with the first: that is mostly drawn by then. */
-async function doubleClick(target: Locator) {
-  await target.hover();
-  const { mouse } = app.window;
-  const pressed: Promise<void>[] = [];
-  for (const clickCount of [1, 2]) {
-    pressed.push(mouse.down({ clickCount }), mouse.up({ clickCount }));
-    await new Promise((done) => setTimeout(done, 150));
-  }
-  await Promise.all(pressed);
-}
 
 const ask = (id: string, title: string) =>
   app.simulation({

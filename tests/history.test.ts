@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Application, openApplication } from "./application";
+import { doubleClick } from "./double-click";
 
 let app: Application;
 const folder = mkdtempSync(join(tmpdir(), "quarn-history-"));
@@ -69,7 +70,7 @@ test("a print that looked to fail tells what was seen, and is printed again once
   await app.window.getByText(/^Answered by ida, /).waitFor();
   await app.window.getByRole("figure").first().getByRole("img").waitFor();
   const before = await queued();
-  await button("Print again").dblclick();
+  await doubleClick(button("Print again"));
   await app.window.getByText("Queued ready: ").waitFor();
   expect(await queued()).toBe(before + 1);
 });
