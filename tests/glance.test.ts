@@ -8,9 +8,17 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
+const popped = () => app.window.getByRole("region", { name: "New notifications" });
+/** What pops out stays for as long as the pointer is on it. */
+async function keepPopped() {
+  const bell = app.window.getByRole("button", { name: /^Notifications, \d+ waiting/ });
+  const { x = 0, y = 0 } = (await bell.boundingBox()) ?? {};
+  await app.window.mouse.move(x, y + 60);
+}
+
 test("a question pops out, and an answer that is refused comes back to it with the reason", async () => {
   const { window } = app;
-  await window.getByRole("button", { name: /^Notifications, \d+ waiting/ }).waitFor();
+  await keepPopped();
   const { list } = await app.simulation<{ list: { slice?: { thumbnailSha256?: string } }[] }>({
     list: "jobs",
   });
@@ -23,8 +31,7 @@ test("a question pops out, and an answer that is refused comes back to it with t
   const body = "It is dark.\n".repeat(20);
   for (const id of ["roof", "door"])
     await app.simulation({ notify: { id, title: `Is the ${id} shut?`, body, choices } });
-  const popped = window.getByRole("region", { name: "New notifications" });
-  await popped.getByRole("button", { name: "Is the lamp fine?" }).click();
+  await popped().getByRole("button", { name: "Is the lamp fine?" }).press("Enter");
 
   const inbox = window.getByRole("dialog", { name: "Notifications" });
   const card = inbox.getByRole("article").filter({ hasText: "Is the lamp fine?" });
@@ -49,6 +56,7 @@ test("a print that stands still asks for its person, and goes on at the answer",
   await window.keyboard.press("Escape");
   const birch = window.getByRole("article", { name: "Birch" });
   await birch.getByText("Printing").first().waitFor();
+  await keepPopped();
   type Printer = { id: string; name: string };
   const { list } = await app.simulation<{ list: Printer[] }>({ list: "printers" });
   const errors = [{ code: "0300_8004", message: "The reel is tangled." }];
@@ -56,8 +64,9 @@ test("a print that stands still asks for its person, and goes on at the answer",
     printer: list.find(({ name }) => name === "Birch")?.id,
     set: { status: "PRINTER_STATUS_PAUSED", errors },
   });
-  const popped = window.getByRole("region", { name: "New notifications" });
-  await popped.getByRole("button", { name: /Birch paused .* The reel is tangled/ }).click();
+  await popped()
+    .getByRole("button", { name: /Birch paused .* The reel is tangled/ })
+    .press("Enter");
   const inbox = window.getByRole("dialog", { name: "Notifications" });
   const card = inbox.getByRole("article").filter({ hasText: "Birch paused" });
   await card.getByRole("button", { name: /^Sent with/ }).waitFor();
