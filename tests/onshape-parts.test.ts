@@ -77,12 +77,17 @@ test("parts are found in Onshape, chosen and added by keys alone", async () => {
 });
 
 test("a picture is asked for once, and one that never changes not even in the next run", async () => {
-  const picture = card("Gear 24 teeth").getByRole("img", { name: "Gear 24 teeth" });
-  const isDrawn = () => picture.evaluate((img) => img instanceof HTMLImageElement);
+  const shown = pane().getByRole("grid", { name: "Parts to print" }).getByRole("img");
+  const isDrawn = () =>
+    shown.evaluateAll(
+      (all) => all.length > 0 && all.every((img) => img instanceof HTMLImageElement),
+    );
   await expect.poll(isDrawn).toBe(true);
   const asked = await pictures();
-  expect(asked.some((link) => link.includes("/m/"))).toBe(true);
+  const lasting = asked.filter((link) => link.includes("/m/"));
+  expect(lasting).not.toEqual([]);
   expect(new Set(asked).size).toBe(asked.length);
+  await expect.poll(() => kept(0)).toBe(lasting.length);
 
   await startAnew();
   await expect.poll(isDrawn).toBe(true);
