@@ -38,7 +38,7 @@ export interface CheckPlate {
   items: CheckItem[];
 }
 
-export function frameOf(place: MarkPlace): MarkFrame {
+function frameOf(place: MarkPlace): MarkFrame {
   return {
     Origin: { X: place.x, Y: place.y, Z: place.z },
     U: { X: place.uX, Y: place.uY, Z: place.uZ },

@@ -12,7 +12,7 @@ interface Side {
 }
 
 /** What a part can lie on. */
-export interface Flat {
+interface Flat {
   /** Outward. */
   normal: Vector;
   area: number;

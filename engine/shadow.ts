@@ -114,7 +114,7 @@ function widen(row: number, x: number): void {
 }
 
 /** Every cell that the triangle touches: parts without such a cell in common are apart. */
-export const touch: Painter = (cells, ax, ay, bx, by, cx, cy) => {
+const touch: Painter = (cells, ax, ay, bx, by, cx, cy) => {
   const first = Math.floor(Math.min(ay, by, cy) + GRAIN);
   const last = Math.ceil(Math.max(ay, by, cy) - GRAIN) - 1;
   if (last < first) return;

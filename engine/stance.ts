@@ -64,7 +64,7 @@ export class Stance {
   }
 }
 
-export function grown(cells: Bitmap, by: number): Grown {
+function grown(cells: Bitmap, by: number): Grown {
   const margin = Math.ceil(by / CELL - 1e-6);
   const all = new Bitmap(cells.width + 2 * margin, cells.height + 2 * margin);
   const slabs = slabsOf(cells);

@@ -1,6 +1,6 @@
 import { firstAlike } from "./first-alike";
 
-export interface Edges {
+interface Edges {
   /** For each corner, the first at the same place: those that agree to a thousandth of a millimetre. */
   places: Int32Array;
   /** For each edge, which has the number of the corner that it begins at, the first between the same places. */

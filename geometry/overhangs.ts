@@ -7,9 +7,9 @@ const SLICER_MARGIN = 1;
 /** Degrees taken off again, so that a face at exactly that angle is not held up. */
 const TOLERANCE = 0.005;
 /** In mm. A triangle whose middle is no higher than this above the plate rests on it. */
-export const LIFT = 0.3;
+const LIFT = 0.3;
 /** Degrees. What slopes down less than this cannot be painted to have support. */
-export const DOWN = 1;
+const DOWN = 1;
 
 /** In mm: how far 32-bit coordinates of a part as large as a plate may be off. */
 const GRAIN = 1e-4;

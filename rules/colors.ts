@@ -1,7 +1,7 @@
 /** Two colours closer than this, in steps of red, green and blue, count as the same. */
 const NEAR = 64;
 
-export type Rgb = [red: number, green: number, blue: number];
+type Rgb = [red: number, green: number, blue: number];
 
 /** The red, green and blue of "#" and six hexadecimal digits. */
 export function parse(color: string): Rgb | undefined {

@@ -16,7 +16,7 @@ export interface RegistryLine {
 }
 
 /** A part as far as its registry lines go. */
-export type Marked = Pick<BedItem, "registration" | "versionMark" | "codeMark">;
+type Marked = Pick<BedItem, "registration" | "versionMark" | "codeMark">;
 
 export function known(registration: Registration | undefined): registration is Registration {
   return registration?.state === RegistryState.KNOWN;

@@ -71,7 +71,7 @@ export function presetAngle(
 }
 
 /** The printer models that may print a bed. */
-export function modelsOf(catalog: Catalog | undefined, { settings }: Bed): CatalogModel[] {
+function modelsOf(catalog: Catalog | undefined, { settings }: Bed): CatalogModel[] {
   const models = catalog?.models ?? [];
   return settings?.model ? models.filter(({ model }) => model === settings.model) : models;
 }

@@ -125,7 +125,7 @@ export interface Start {
   platform: NodeJS.Platform;
 }
 
-export interface Opening {
+interface Opening {
   route: Navigation;
   minimized?: boolean;
 }

@@ -12,7 +12,7 @@ import type { UpdateRestart } from "./updates";
 import { startPrograms } from "./which-quarn";
 
 /** Left for the next start when the application restarts to install an update. */
-export interface UpdateMarker {
+interface UpdateMarker {
   /** The main window was visible. */
   open: boolean;
 }

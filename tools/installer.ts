@@ -6,7 +6,7 @@ import { ON_X11 } from "../shell/x11";
 import { OPENED } from "./open-with";
 import { SHAPES } from "./targets";
 
-export interface Parts {
+interface Parts {
   services: BuildSettings;
   /** The server program and the layout engine; none: those in resources/. */
   quarn?: string;

@@ -1,4 +1,4 @@
-export interface Bed {
+interface Bed {
   id: number;
   name: string;
   detail: string;

@@ -65,7 +65,7 @@ export function notReady(bed: Bed): string {
 }
 
 /** The filaments it is printed with, without those that are only loaded. */
-export function printed({ summary }: Bed): SliceFilament[] {
+function printed({ summary }: Bed): SliceFilament[] {
   return summary?.filaments.filter(({ unused }) => !unused) ?? [];
 }
 
@@ -92,7 +92,7 @@ function colorWords(bed: Bed): string {
   return bedColor(bed) ? "" : ", any color";
 }
 
-export interface Estimate {
+interface Estimate {
   time: string;
   weight: string;
 }

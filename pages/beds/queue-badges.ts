@@ -4,7 +4,7 @@ import type { Look } from "../data/state-badges";
 import { bedBadge } from "./bed-words";
 
 /** The most printers that a line badge names. */
-export const NAMED = 3;
+const NAMED = 3;
 
 type NameOf = (printerId: string) => string;
 

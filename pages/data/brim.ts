@@ -2,7 +2,7 @@
 const SIZES = [100, 150, 200];
 
 /** A brim as slicing settings and print defaults hold it. */
-export interface Brim {
+interface Brim {
   brim: boolean;
   /** In mm; 0 for every part. */
   brimFromMm: number;

@@ -6,7 +6,7 @@ const CODES_SITE = "https://e.bambulab.com";
 /** What a printer reports when a print was cancelled, which is no fault. */
 const CANCELED = ["0300400C", "0500400E"];
 
-export interface Fault {
+interface Fault {
   title: string;
   details: string[];
   codes: string[];

@@ -3,11 +3,11 @@ import { type Printer, type Tray, TraySchema, TraySource } from "../../protocol"
 import type { Time } from "./formats";
 
 /** The index of the tray that stands for the external reel holder. */
-export const EXTERNAL = 254;
+const EXTERNAL = 254;
 const UNLOAD = 255;
 
 /** What a printer said of a tray is "stale" after this long. */
-export const STALE_MS = 15 * 60_000;
+const STALE_MS = 15 * 60_000;
 
 export function trayName({ external, index }: Tray): string {
   return external ? "External reel" : `AMS slot ${index + 1}`;

@@ -37,7 +37,7 @@ export function grams(g: number | undefined): string {
   return g ? `${short(g)} g` : "—";
 }
 
-export function mm(v: number): string {
+function mm(v: number): string {
   return short(v);
 }
 

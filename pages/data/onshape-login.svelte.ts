@@ -13,7 +13,7 @@ export function noPassword({ ended, kept }: OnshapeLogin): boolean {
 }
 
 /** This computer's Onshape login, as the shell last told it. */
-export class Login {
+class Login {
   current = $state.raw<OnshapeLogin>({ state: "checking", name: "", ended: false, kept: false });
 }
 

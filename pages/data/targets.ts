@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { type CatalogModel, type Printer, type Target, TargetSchema } from "../../protocol";
 
 /** The choice that means any printer. Others are a printer's id, or "model:" and a model. */
-export const ANY = "any";
+const ANY = "any";
 const MODEL = "model:";
 
 export function targetChoice(target: Target | undefined): string[] {

@@ -3,7 +3,7 @@ import { getContext, setContext } from "svelte";
 const KEY = Symbol("rows");
 
 /** What the rows of a list know of it. */
-export class RowsAround {
+class RowsAround {
   focused = $state(false);
   /** What a row is told as: one that holds controls is no mere option. */
   readonly role: "option" | "row";

@@ -2,7 +2,7 @@ import type { CatalogColor, Printer } from "../../protocol";
 import type { Tint } from "../data/tags";
 
 /** What the widgets that name printers and filament, and that show pictures, know of the shop. */
-export interface Shop {
+interface Shop {
   /** quarn is there to be asked. */
   readonly connected: boolean;
   /** When it was last heard, in steps of some seconds. */

@@ -2,7 +2,7 @@ import type { Snippet } from "svelte";
 import { endRename, type Rename } from "./rename-edit.svelte";
 
 /** What the window's toolbar says for the page on show. */
-export interface Head {
+interface Head {
   title: string;
   subtitle?: string;
   /** The page wants a back button. */

@@ -13,17 +13,17 @@ export interface Searchable {
   match?: string | undefined;
 }
 
-export interface Find {
+interface Find {
   spans: Span[];
   /** Lower is better. */
   rank: number;
 }
 
-export interface Hit<Item> extends Find {
+interface Hit<Item> extends Find {
   item: Item;
 }
 
-export interface Piece {
+interface Piece {
   text: string;
   hit: boolean;
 }
@@ -42,7 +42,7 @@ function endsWord(text: string, at: number): boolean {
 }
 
 /** The best place of a word in a folded text: at its start, as a word, starting one, or inside one. */
-export function place(text: string, word: string): { cost: number; at: number } | undefined {
+function place(text: string, word: string): { cost: number; at: number } | undefined {
   let best: { cost: number; at: number } | undefined;
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
     const cost =

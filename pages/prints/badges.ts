@@ -39,7 +39,7 @@ export function shownOf(registration: Registration | undefined, name = ""): Show
 }
 
 /** Badges that say the same are one, and one without a label would be an empty spot. */
-export function gathered(badges: ShownBadge[]): ShownBadge[] {
+function gathered(badges: ShownBadge[]): ShownBadge[] {
   const seen = new Map<string, ShownBadge>();
   for (const badge of badges) {
     const key = badgeKey(badge);

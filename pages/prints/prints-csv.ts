@@ -42,7 +42,7 @@ export function rows(jobs: readonly Job[], printers: readonly Printer[]): Cell[]
   ];
 }
 
-export function cell(value: Cell | null): string {
+function cell(value: Cell | null): string {
   const text = String(value ?? "");
   return /[",\r\n]|^\s|\s$/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }

@@ -22,7 +22,7 @@ export function factsLine(job: Job, bed: Bed): string {
 }
 
 /** A printer by its id, or a word such as "Any printer". */
-export interface Where {
+interface Where {
   id?: string;
   name: string;
   gone?: boolean;

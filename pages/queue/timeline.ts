@@ -31,7 +31,7 @@ interface Scale {
   width: number;
 }
 
-export interface Mark {
+interface Mark {
   at: number;
   x: number;
   label: string;

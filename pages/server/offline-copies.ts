@@ -103,7 +103,7 @@ export function saveSoon<T>(copy: Copy<T>, value: () => T | undefined): void {
   setTimeout(() => whenIdle(() => save(copy, value())), PAUSE_MS);
 }
 
-export function save<T>(copy: Copy<T>, value: T | undefined): void {
+function save<T>(copy: Copy<T>, value: T | undefined): void {
   pending.delete(copy.key);
   if (!owner || value === undefined) return;
   try {

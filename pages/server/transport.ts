@@ -26,7 +26,7 @@ import { answered, holding, naming, timing } from "./interceptors";
 import { deadline, following } from "./retries";
 
 /** The shell answers here for the server. */
-export const API = "api://quarn";
+const API = "api://quarn";
 
 export const transport = createConnectTransport({
   baseUrl: API,

@@ -24,7 +24,7 @@ export function stepsFor(platform: string): OnboardingStep[] {
 }
 
 /** Where the set-up walk-through stands, as this page last knew it. The shell keeps the record. */
-export class Kept {
+class Kept {
   current = $state.raw<OnboardingRecord>();
   /** The shell has said whether there is a record. */
   loaded = $state(false);
@@ -41,7 +41,7 @@ export const onboarding = new Kept();
 /** This page's own records that the shell has not sent back yet, as texts, the oldest first. */
 const sent: string[] = [];
 
-export function keep(record: OnboardingRecord): void {
+function keep(record: OnboardingRecord): void {
   // A plain copy, without the fields that were taken out.
   const text = JSON.stringify(record);
   const plain: OnboardingRecord = JSON.parse(text);
@@ -128,7 +128,7 @@ export function watchOnboarding(): () => void {
   };
 }
 
-export function banner(record: OnboardingRecord | undefined): void {
+function banner(record: OnboardingRecord | undefined): void {
   if (record?.state !== "paused" || !computer().hosting) {
     hideBanner(BANNER);
     return;

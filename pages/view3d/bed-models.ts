@@ -20,7 +20,7 @@ export interface Outline {
 const PICTURE_PX = 1024;
 
 /** Reads stored files once for the whole page; what failed is tried again. */
-export class Once<T> {
+class Once<T> {
   readonly #read: (bytes: Uint8Array<ArrayBuffer>) => T | Promise<T>;
   readonly #reading = new Map<string, Promise<T | undefined>>();
   readonly #done = new Map<string, T>();

@@ -1,7 +1,7 @@
 import { clearOf, type Insets, NONE } from "./framing";
 
 /** Marks the region of the page that belongs to a view. */
-export const VIEWS = "data-view";
+const VIEWS = "data-view";
 /** Marks what lies over a view in its region. */
 const OVER = "data-over";
 

@@ -10,10 +10,10 @@ export interface Corner {
 }
 
 /** In mm, between the plates of a row and between rows. */
-export const GAP = 60;
+const GAP = 60;
 
 /** How many plates stand in one row. */
-export function across(plates: number): number {
+function across(plates: number): number {
   return plates <= 3 ? Math.max(1, plates) : Math.ceil(Math.sqrt(plates));
 }
 

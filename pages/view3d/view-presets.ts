@@ -27,7 +27,7 @@ export interface ViewPreset {
 /** In force while nobody has chosen. */
 export const DEFAULT = ViewControls.ONSHAPE;
 
-export function drag(button: ViewButton, keys: ViewKey[], does: ViewMove): ViewDrag {
+function drag(button: ViewButton, keys: ViewKey[], does: ViewMove): ViewDrag {
   return { button, keys, does };
 }
 

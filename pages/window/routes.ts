@@ -7,7 +7,7 @@ import NoPage from "./NoPage.svelte";
 import NoQuarn from "./NoQuarn.svelte";
 
 /** A page's component and what it is given. */
-export interface Page {
+interface Page {
   component: Component<Record<string, unknown>>;
   props: Record<string, unknown>;
 }

@@ -9,7 +9,7 @@ import { surroundings } from "../surroundings";
 import { isNodeScript } from "./node-script";
 
 /** The server program: this computer's own, whichever system's ways the shell follows. */
-export function binary(): string {
+function binary(): string {
   const own = resource("bin", "quarn.exe");
   return process.platform === "win32" && existsSync(own) ? own : resource("bin", "quarn");
 }

@@ -31,7 +31,7 @@ const PICTURE = Buffer.from(
   "base64",
 );
 
-export interface Asked {
+interface Asked {
   method: string;
   /** Without the version of the interface and the query. */
   path: string;

@@ -59,7 +59,7 @@ const arrivingIn = (folder: string) => join(folder, ARRIVING, randomBytes(8).toS
 export const pathIn = (folder: string, hash: string) => join(folder, hash.slice(0, 2), hash);
 
 /** Comes back once a file, or which files a folder holds, is where a power cut does not reach it. */
-export async function sync(path: string, access: "r" | "r+"): Promise<void> {
+async function sync(path: string, access: "r" | "r+"): Promise<void> {
   const opened = await open(path, access);
   await opened.sync().finally(() => opened.close());
 }

@@ -15,7 +15,7 @@ export function userData(): string {
   return join(XDG_CONFIG_HOME || join(homedir(), ".config"), "quarn");
 }
 
-export interface Connection {
+interface Connection {
   server: string;
   token: string;
 }
@@ -37,7 +37,7 @@ function connectionIn(file: string): Connection | undefined {
 }
 
 /** The quarn that this computer's application uses. */
-export function connection(): Connection {
+function connection(): Connection {
   const { QUARN_SERVER: server, QUARN_TOKEN: token } = process.env;
   const known =
     server && token

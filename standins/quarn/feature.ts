@@ -3,7 +3,7 @@ import type { DescService } from "@bufbuild/protobuf";
 import type { HandlerContext, ServiceImpl } from "@connectrpc/connect";
 import type { Quarn } from "./quarn";
 
-export interface Service {
+interface Service {
   service: DescService;
   methods(quarn: Quarn): object;
 }

@@ -29,7 +29,7 @@ import { messages, plain, Records, type Table } from "./records";
 import { VERSION } from "./version";
 
 /** A value that is kept by name, such as the settings. */
-export interface Note<T> {
+interface Note<T> {
   value: T;
 }
 

@@ -46,7 +46,7 @@ export function banded(
 }
 
 /** The squared distance from a point to a box; 0 inside it. */
-export function far({ x, y, w, h }: Box, atX: number, atY: number): number {
+function far({ x, y, w, h }: Box, atX: number, atY: number): number {
   const dx = Math.max(x - atX, 0, atX - (x + w));
   const dy = Math.max(y - atY, 0, atY - (y + h));
   return dx * dx + dy * dy;

@@ -102,7 +102,7 @@ export function path(tree: ItemTree, folder: string): FileItem[] {
 }
 
 /** Whether an item lies somewhere below a folder, or is it. */
-export function within(tree: ItemTree, id: string, folder: string): boolean {
+function within(tree: ItemTree, id: string, folder: string): boolean {
   if (!folder) return true;
   for (let at: string | undefined = id; at; at = tree.parents.get(at))
     if (at === folder) return true;

@@ -3,7 +3,7 @@ import type { Group } from "./order";
 import type { SizeName, ViewName } from "./views";
 
 /** How large an item is drawn in a view, and how far the view's sides are from the edge, in pixels. */
-export interface Measures {
+interface Measures {
   /** The least width of an item; 0 for one that takes the whole line. */
   width: number;
   height: number;
@@ -34,7 +34,7 @@ export function measures(view: ViewName, size: SizeName): Measures {
 }
 
 /** Where everything stands, so that only what can be seen need be drawn. */
-export interface Layout {
+interface Layout {
   /** In the order in which the items are drawn. */
   boxes: Box[];
   headings: { title: string; y: number }[];

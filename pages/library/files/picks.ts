@@ -47,7 +47,7 @@ function runTo(picks: Picks, id: string, order: Order, add: boolean): Picks {
   return { picked: new Set([...before, ...run]), focus: id, anchor: picks.anchor };
 }
 
-export function toggle({ picked: before, focus }: Picks, id: string, order: Order): Picks {
+function toggle({ picked: before, focus }: Picks, id: string, order: Order): Picks {
   const picked = new Set(before);
   if (!picked.delete(id)) return { picked: picked.add(id), focus: id, anchor: id };
   const stays = focus !== undefined && picked.has(focus);

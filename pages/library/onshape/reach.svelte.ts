@@ -8,7 +8,7 @@ const RETRY_MS = 3000;
 /** After so long it is said to be down. */
 const STUCK_MS = 30_000;
 
-export type Standing = "sign-in" | "reaching" | "unsigned" | "connecting" | "stuck" | "ready";
+type Standing = "sign-in" | "reaching" | "unsigned" | "connecting" | "stuck" | "ready";
 
 /** Whether parts can come from Onshape now. Made while the component that shows it is built. */
 export class Reach {

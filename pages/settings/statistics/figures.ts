@@ -10,7 +10,7 @@ export const TIME_KINDS = [
 ] as const;
 export type TimeKind = (typeof TIME_KINDS)[number];
 /** Milliseconds spent in each way. */
-export type Times = Record<TimeKind, number>;
+type Times = Record<TimeKind, number>;
 
 export function splitOf(time: TimeSplit | undefined): Times {
   return {
@@ -23,7 +23,7 @@ export function splitOf(time: TimeSplit | undefined): Times {
   };
 }
 
-export const timeOf = ({ time }: PrinterStats): Times => splitOf(time);
+const timeOf = ({ time }: PrinterStats): Times => splitOf(time);
 
 /** Time of which nobody knows how it was spent is no part of it. */
 export const recordedOf = ({ printing, paused, waiting, ready, offline }: Times): number =>
@@ -91,7 +91,7 @@ export function totals(printers: readonly PrinterStats[]) {
   };
 }
 
-export interface PrinterGroup {
+interface PrinterGroup {
   name: string;
   printers: readonly PrinterStats[];
 }

@@ -1,6 +1,6 @@
 import type { ChartPointer, TipRow } from "./pointer-tip";
 
-export interface PartWords {
+interface PartWords {
   heading: string;
   rows: readonly TipRow[];
 }

@@ -3,12 +3,12 @@ import { dateFormat, monthAndDay } from "../../data/formats";
 import { ratio, recordedOf, splitOf } from "./figures";
 
 /** The most days that get a column each; a longer time is drawn by weeks. */
-export const DAILY_POINTS = 45;
+const DAILY_POINTS = 45;
 
 const MONDAY = 1;
 
 /** Days that are drawn as one, by their first and last place in the list of days. */
-export interface Bucket {
+interface Bucket {
   first: number;
   last: number;
 }

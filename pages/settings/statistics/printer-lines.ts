@@ -3,7 +3,7 @@ import { brief, share, weight } from "./figure-words";
 import { type Totals, totals } from "./figures";
 import type { TableColumn } from "./table";
 
-export interface PrinterLine {
+interface PrinterLine {
   id: string;
   name: string;
   all: Totals;

@@ -5,14 +5,14 @@ import type { Stretch } from "./over-time";
 import { type Frame, tenth } from "./plot";
 import type { TipRow } from "./pointer-tip";
 
-export type Shares = readonly (number | null)[];
+type Shares = readonly (number | null)[];
 
 /** Pixels of the smallest and of the greatest dot's radius. */
 export const DOT = 2;
 const BIGGEST_DOT = 4.5;
 
 /** The columns that follow on one another with a value each. */
-export function runs(values: Shares): number[][] {
+function runs(values: Shares): number[][] {
   const found: number[][] = [];
   for (const [column, value] of values.entries()) {
     if (value === null || !Number.isFinite(value)) continue;

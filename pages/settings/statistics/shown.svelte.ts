@@ -10,7 +10,7 @@ export const PERIODS = [
   { value: "90", label: "90 days" },
   { value: "all", label: "All" },
 ] as const;
-export type Period = (typeof PERIODS)[number]["value"];
+type Period = (typeof PERIODS)[number]["value"];
 
 const ALL = "all";
 

@@ -49,7 +49,7 @@ export function weekGrid(printers: readonly PrinterStats[]): number[][] {
   return grid;
 }
 
-export interface ColorUse {
+interface ColorUse {
   material: string;
   color: string;
   code: string;
@@ -83,7 +83,7 @@ export function materialUses(uses: readonly ColorUse[]): MaterialUse[] {
   return heaviest(materials, ({ material }) => material);
 }
 
-export interface ErrorRow {
+interface ErrorRow {
   text: string;
   count: number;
   /** Names of those that reported it. */

@@ -13,7 +13,7 @@ interface AddRequest {
 }
 
 /** Where an added printer came from. */
-export type Way = "list" | "address" | "new_code";
+type Way = "list" | "address" | "new_code";
 
 /** What failed, read from the server's own words. */
 export function failure(error: unknown): string {

@@ -12,8 +12,8 @@ export interface PlateShape {
 }
 
 /** The least room around a part on a plate made for it, and the least side of such a plate, in mm. */
-export const ROOM = 5;
-export const LEAST = 20;
+const ROOM = 5;
+const LEAST = 20;
 
 /** The first printer's bed that a part of this size fits on as it lies. */
 export function bedFor(size: Vector3, models: readonly CatalogModel[]): PlateShape | undefined {

@@ -2,7 +2,7 @@ import type { Catalog, SliceSummary } from "../../../protocol";
 import { lookOf } from "../bed-looks";
 import type { BedLook } from "../plate";
 
-export interface DrawnSlice {
+interface DrawnSlice {
   /** The hash of the parts' mesh. */
   mesh: string;
   /** The hash of the drawing that came with the review; empty for none. */

@@ -3,7 +3,7 @@ const NOTCH = 40;
 /** Within this time in ms after a swipe's event, the next one belongs to the swipe. */
 const STREAM = 60;
 
-export type Scroll = "wheel" | "swipe" | "pinch";
+type Scroll = "wheel" | "swipe" | "pinch";
 type Wheel = WheelEvent & { wheelDeltaY?: number };
 
 /** Tells a mouse wheel's notches from a trackpad's swipes and pinches. */

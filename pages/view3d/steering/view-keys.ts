@@ -54,6 +54,6 @@ function stepFrom(angle: number, way: number): number {
 }
 
 /** The nearest quarter turn. */
-export function square(angle: number): number {
+function square(angle: number): number {
   return Math.floor(angle / QUARTER + 0.5) * QUARTER;
 }

@@ -9,7 +9,7 @@ import { branches } from "./branches";
 import { columns } from "./columns";
 import { gridOf, Heights, ROOM, type Spans } from "./grid";
 
-export const NONE: SupportEstimate = { body: new Float32Array(), lines: new Float32Array() };
+const NONE: SupportEstimate = { body: new Float32Array(), lines: new Float32Array() };
 
 /** Faces that point up by less are walls; turned ones are never quite upright. */
 const WALL = 1e-4;

@@ -6,7 +6,7 @@ import { followShell } from "../../data/follow-shell";
 const LINGER_MS = 4000;
 
 /** This computer's queue of requests to Onshape, as the shell last told it. */
-export class Watch {
+class Watch {
   current = $state.raw<OnshapeQueueSnapshot>();
   /** When it was last told of a request in hand or held; 0 when never. */
   busyAt = $state(0);

@@ -2,13 +2,13 @@ import type { OnshapeQueued, OnshapeQueueSnapshot } from "../../../bridge/record
 import { plural } from "../../data/formats";
 
 /** How long a kind of request took of late, on average. */
-export interface Takes {
+interface Takes {
   what: string;
   ms: number;
   count: number;
 }
 
-export interface Summary {
+interface Summary {
   inHand: number;
   percent: number;
   /** How long the oldest waiting request has waited, in milliseconds. */

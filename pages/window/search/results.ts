@@ -20,10 +20,10 @@ export interface SearchResult {
   picture?: string;
 }
 
-export const routes = { printer: "/printers/", bed: "/bed/", job: "/job/", uid: "/uid/" };
+const routes = { printer: "/printers/", bed: "/bed/", job: "/job/", uid: "/uid/" };
 type Kind = keyof typeof routes;
 
-export function idOf(kind: Kind, id: string): string {
+function idOf(kind: Kind, id: string): string {
   return `${kind}:${id}`;
 }
 

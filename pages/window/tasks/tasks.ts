@@ -7,7 +7,7 @@ import {
 } from "../../../protocol";
 import { plural } from "../../data/formats";
 
-export interface Summary {
+interface Summary {
   inHand: number;
   running: number;
   waiting: number;

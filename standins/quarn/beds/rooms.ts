@@ -5,7 +5,7 @@ import type { Bed, BedItem, BedPlate } from "../../../protocol";
 import { type Files, meshesOf, placementAt, problemsOn } from "./laying";
 
 /** A bed on which some parts have got another shape. */
-export interface Reshaped {
+interface Reshaped {
   bed: Bed & { plate: BedPlate };
   /** The parts that have changed, by their ids. */
   changed: ReadonlySet<string>;

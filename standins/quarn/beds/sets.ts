@@ -29,7 +29,7 @@ import { uidsOf } from "./uids";
 import { whatChanged } from "./what-changed";
 
 /** What is said of a change in a set's history. */
-export type Said = {
+type Said = {
   what: string;
   by?: string;
   restored?: number;

@@ -12,7 +12,7 @@ import { Unreadable } from "../mesh/unreadable";
 import { type Derived, derive, type Keeper, kindOf } from "./reading";
 
 /** A file inside another, or that itself. */
-export interface FoundFile {
+interface FoundFile {
   /** Its path in a zip. */
   inside: string;
   sha256: string;
@@ -36,7 +36,7 @@ export interface ReadPlate {
   copies: { object: ReadObject; rotation?: Turn; place: Spot }[];
 }
 
-export interface ReadProject extends Pick<Project, "settings"> {
+interface ReadProject extends Pick<Project, "settings"> {
   plates: ReadPlate[];
 }
 

@@ -22,7 +22,7 @@ type Source = { id: string; entryId: string; sha256: string; name: string };
 export const newId = () => randomUUID().slice(-12);
 
 /** The library's parts with all their revisions; the newest also stands in the part itself. */
-export class Library {
+class Library {
   readonly #quarn: Quarn;
   readonly #revisions: Table<GetEntryResponse>;
   readonly #sources: Table<Source>;

@@ -335,7 +335,7 @@ const encoded = (value: number) =>
   ENCODED[Math.round(Math.min(1, Math.max(0, value)) * STEPS)] as number;
 
 /** A PNG of red, green, blue and opacity, a byte each. */
-export async function png(width: number, height: number, pixels: Uint8Array): Promise<Uint8Array> {
+async function png(width: number, height: number, pixels: Uint8Array): Promise<Uint8Array> {
   const rows = new Uint8Array(height * (width * 4 + 1));
   for (let y = 0; y < height; y++) {
     rows.set(pixels.subarray(y * width * 4, (y + 1) * width * 4), y * (width * 4 + 1) + 1);

@@ -1,7 +1,7 @@
 /** Triangles without an index: nine numbers each, the x, y and z of its three corners in mm. */
 export type Soup = Float32Array;
 
-export type Box = { min: [number, number, number]; max: [number, number, number] };
+type Box = { min: [number, number, number]; max: [number, number, number] };
 
 /** A unit quaternion; all zero means not turned. */
 export type Turn = { x: number; y: number; z: number; w: number };

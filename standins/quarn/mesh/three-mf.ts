@@ -28,7 +28,7 @@ export type ProjectObject = {
 };
 
 /** An object as it stands in the project; those that are alike share it. */
-export type ProjectCopy = {
+type ProjectCopy = {
   object: ProjectObject;
   matrix: Matrix;
   rotation?: Turn;

@@ -117,7 +117,7 @@ export function partAt(ref: OnshapeRef): Found | undefined {
   return found && isThere(found.part, found.state) ? found : undefined;
 }
 
-export interface News {
+interface News {
   gone: boolean;
   changed: boolean;
   /** The document, and its state since which that is so. */

@@ -53,7 +53,7 @@ const MODELS: readonly (readonly [RegExp, string])[] = [
 ];
 
 /** The settings that count on a printer: its own over those of its changer's kind. */
-export function changerSettings(quarn: Quarn, { plateChanger }: Printer): PresetSetting[] {
+function changerSettings(quarn: Quarn, { plateChanger }: Printer): PresetSetting[] {
   const kind = quarn.changerKinds.get(plateChanger?.kindId ?? "");
   const own = plateChanger?.settings ?? [];
   const others = (kind?.settings ?? []).filter(({ key }) => !own.some((one) => one.key === key));

@@ -41,7 +41,6 @@ class PrintFiles {
   readonly #latest: Table<GetJobResponse>;
   readonly #handed: Table<HandedOff>;
   readonly #quarn: Quarn;
-  readonly #sources = new WeakMap<Bed, ReturnType<typeof sourcesOf>>();
 
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
@@ -108,9 +107,7 @@ class PrintFiles {
   }
 
   keepSources(jobId: string, bed: Bed): void {
-    const sources = this.#sources.get(bed) ?? sourcesOf(bed);
-    this.#sources.set(bed, sources);
-    this.details.put({ ...this.of(jobId), ...sources });
+    this.details.put({ ...this.of(jobId), ...sourcesOf(bed) });
   }
 
   addPicture(id: string, frame: JobFrame, check?: JobCheck): void {

@@ -1,6 +1,6 @@
 type Color = readonly [name: string, color: string, code: string];
 
-export type FilamentLine = {
+type FilamentLine = {
   id: string;
   name: string;
   vendor: "Bambu" | "Generic";

@@ -5,7 +5,7 @@ import { cellMiddle, facetsOf, LYING, overhangs, type Place, placesOf } from "..
 import { isInside, type Soup } from "../mesh/soup";
 import { supportLines, supportVolume, type Toolpath } from "./supports";
 
-export type Finding = {
+type Finding = {
   objectId: string;
   name: string;
   minZMm: number;

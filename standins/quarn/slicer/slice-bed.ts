@@ -8,7 +8,7 @@ import { presetProblem } from "./presets";
 import { slicePlate } from "./slice-plate";
 
 /** All that a slice follows from. */
-export interface Order {
+interface Order {
   bed: Bed;
   catalog: Catalog | undefined;
   /** What it has on each of the printers that it is to print on. */

@@ -21,7 +21,7 @@ import { type Filling, filledWith, fillingOf, processOf } from "./presets";
 import { type Reviewed, review, rounded } from "./review";
 import { warningsOf } from "./warnings";
 
-export interface Plate {
+interface Plate {
   bed: Bed;
   catalog: Catalog | undefined;
   /** Parts and the volumes in them, by their files. */
@@ -32,7 +32,7 @@ export interface Plate {
   tower: Rectangle | undefined;
 }
 
-export interface Sliced {
+interface Sliced {
   mesh: Uint8Array;
   picture: Uint8Array;
   /** A ReviewGeometry. */
