@@ -86,6 +86,9 @@ export class BedScene {
 
   setSelection(parts: readonly string[]): void {
     this.#choice.set(parts);
+    const { marks } = this.#tools;
+    // A drag that begins on the mark outlined would leave the others behind.
+    if (parts.some((part) => part !== marks.edited?.item)) marks.edit(undefined, true);
   }
 
   setMarks(shapes: readonly MarkShape[]): void {

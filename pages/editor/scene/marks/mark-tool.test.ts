@@ -75,6 +75,9 @@ test("a press where quarn put a mark is for the part, unless that mark is outlin
   expect(dragged()).toEqual([1, 0]);
   at.scene.editMark({ item: "cube", id: "" });
   expect(dragged()).toEqual([1, 1]);
+  // Until other parts are chosen, too.
+  at.scene.setSelection(["cube", "other"]);
+  expect(dragged()).toEqual([2, 1]);
 });
 
 test("a click chooses the mark on top and its part, and then its corner sizes it", () => {
