@@ -116,7 +116,8 @@ test("a part that is found and added by mouse is turned at once, and that is tak
   const search = app.window.getByRole("searchbox", { name: "Search Library" });
   await search.pressSequentially("phone");
   await app.window.locator("[data-item]", { hasText: "Phone stand" }).click();
-  await button("Add 1").click();
+  // Many people press everything twice.
+  await button("Add 1").dblclick();
   await app.window.getByRole("heading", { name: "Phone stand" }).waitFor();
   const yaw = async () => (await part("Phone stand"))?.placement?.yawDegrees ?? 0;
   await app.window.keyboard.press("r");

@@ -40,10 +40,13 @@ export function countPresses(): void {
     if (press === "missed") event.stopPropagation();
   };
   const pass = (event: MouseEvent) => {
-    const { type, button, detail } = event;
+    const { type, button, detail, target } = event;
     // A key's click has no place.
     if (button !== 0 || (type === "click" && detail === 0)) return;
-    const isDropped = type === "click" ? press !== "counts" : type === "dblclick" && !isPair;
+    // The first press may have led the focus on, and a second one would take it back to the button.
+    const isFocusing = type === "mousedown" && thingOf(target)?.localName === "button";
+    const isAgain = press !== "counts" && (type === "click" || isFocusing);
+    const isDropped = isAgain || (type === "dblclick" && !isPair);
     if (isDropped || press === "missed") drop(event);
   };
   const held = (event: KeyboardEvent) => {
