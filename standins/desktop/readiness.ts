@@ -60,13 +60,17 @@ export async function serverOf(data: string): Promise<string> {
 
 /** The window shows its page, which was made after the last change that has it start anew. */
 async function drawn({ webContents }: BrowserWindow, changed: number): Promise<boolean> {
-  if (!webContents.getURL().includes("#")) return false;
-  const since: number = await webContents
+  const address = webContents.getURL();
+  if (!address.includes("#")) return false;
+  const [since, how]: [number, string?] = await webContents
     .executeJavaScript(
-      `(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0`,
+      `[(document.querySelector("#app") ?? document.body).firstElementChild ? performance.timeOrigin : 0,
+        performance.getEntriesByType("navigation")[0]?.type]`,
     )
-    .catch(() => 0);
-  return since > 0 && since >= changed;
+    .catch(() => [0]);
+  // One that was late is newer than the change, and is told to start anew all the same.
+  const isLast = !changed || !address.endsWith("#window") || how === "reload";
+  return since > 0 && since >= changed && isLast;
 }
 
 /**
