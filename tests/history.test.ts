@@ -22,14 +22,6 @@ const printed = (name: string) => prints().filter({ hasText: name }).filter({ ha
 const button = (name: string | RegExp) => app.window.getByRole("button", { name, exact: true });
 const heading = (name: string) => app.window.getByRole("heading", { level: 1, name });
 const press = (key: string) => app.window.keyboard.press(key);
-/** How many prints wait in the queue. */
-const queued = () =>
-  app.window.evaluate(async () => {
-    const headers = { "Content-Type": "application/json" };
-    const asked = { method: "POST", headers, body: "{}" };
-    const answer = await fetch("api://quarn/quarn.v1.QueueService/ListQueue", asked);
-    return (await answer.json()).jobs.length as number;
-  });
 
 test("the prints that a filter finds are saved, all of them", async () => {
   await app.go("/history");
@@ -69,10 +61,10 @@ test("a print that looked to fail tells what was seen, and is printed again once
   await button(/Looks like it is failing/).click();
   await app.window.getByText(/^Answered by ida, /).waitFor();
   await app.window.getByRole("figure").first().getByRole("img").waitFor();
-  const before = await queued();
   await doubleClick(button("Print again"));
   await app.window.getByText("Queued ready: ").waitFor();
-  expect(await queued()).toBe(before + 1);
+  const { calls } = await app.simulation<{ calls: [] }>({ calls: "QueueService.Enqueue" });
+  expect(calls).toHaveLength(1);
 });
 
 test("a print is marked failed and noted by keyboard, and a refusal loses nothing typed", async () => {
