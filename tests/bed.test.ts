@@ -129,7 +129,8 @@ test("parts on their way hold up quitting, and take nothing from what is typed m
   const line = app.window.getByRole("textbox", { name: "The line cut under the id" });
   await line.click();
   await app.window.keyboard.type("Happy birthday Paola, f");
-  await asks(quit, "Keep open", "Parts are still being brought in");
+  // What was typed may not be saved yet either, and is named first.
+  await asks(quit, "Keep open", "if the application stays open until then");
   await app.release();
   await expect.poll(() => plate().textContent()).toContain("3 parts");
   await app.window.keyboard.type("rom all of us");
