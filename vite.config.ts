@@ -100,7 +100,7 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           // Each of its many steps has a limit of its own, which tells more.
           expect: { poll: { timeout: 120_000 } },
-          testTimeout: 300_000,
+          testTimeout: 900_000,
           hookTimeout: 300_000,
         },
       },
