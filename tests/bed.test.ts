@@ -83,6 +83,8 @@ test("a part that comes while the layout engine fails is told of, and gets its p
     };
     addEventListener("mend", mend, { once: true });
   });
+  // A quarn that has the part would find it a place as it slices the bed.
+  await app.hold("BedService.SaveSets");
   await app.window.getByRole("grid", { name: "Parts quarn has" }).press("Enter");
   const told = app.window.getByRole("button", { name: "1 part has no place on the plate yet" });
   await told.waitFor();
@@ -92,6 +94,7 @@ test("a part that comes while the layout engine fails is told of, and gets its p
   await button("Cancel").click();
   await app.window.evaluate(() => dispatchEvent(new Event("mend")));
   await told.waitFor({ state: "detached" });
+  await app.release();
   type Bed = { title: string; items?: { placement?: object }[] };
   const isPlaced = async () => {
     const { list } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
