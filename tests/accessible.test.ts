@@ -5,12 +5,15 @@ import type { AxeResults, ElementContext, RunOptions } from "axe-core";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Navigation } from "../bridge/navigation";
+import { HOST, OnshapeSite } from "../standins/onshape/site";
 import { type Application, openApplication } from "./application";
 
 /** A page is drawn once nothing in it has changed for so long; one that always moves has the second time. */
 const STILL_MS = 200;
 const SETTLE_MS = 1500;
 
+/** Where Onshape cannot be reached it is asked again every now and then, and that shows for a moment. */
+const site = new OnshapeSite();
 let app: Application;
 let folder: string;
 /** A part that has changed in Onshape, on a bed. */
@@ -22,7 +25,7 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "quarn-"));
   const file = join(folder, "box.stl");
   writeFileSync(file, "solid box\nendsolid box\n");
-  app = await openApplication({ launch: [file] });
+  app = await openApplication({ launch: [file], hosts: { [HOST]: await site.open() } });
   for (const page of [app.window, app.panel]) {
     // The pages run no code that comes from elsewhere, so it comes the debugger's way.
     const session = await page.context().newCDPSession(page);
@@ -37,6 +40,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app.close();
+  site.close();
   rmSync(folder, { recursive: true });
 });
 
