@@ -495,6 +495,9 @@ test("the print of an emptied bed comes back only with a part that lay there, co
   await queue.enqueue({ bedIds: ["bed"], later: true });
   await played([["rack", "hook"], "later"], [[], ""], [["rack", "hook"], "later"]);
   await played([["rack"], "later"], [[], ""], [["hook"], "ready"]);
+  const [job] = quarn.jobs.list();
+  await queue.cancelJob({ jobId: job?.id });
+  await played([["rack", "hook"], ""]);
 });
 
 test("prints that the queue's order has lost stand at its end", async () => {

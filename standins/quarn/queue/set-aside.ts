@@ -59,6 +59,10 @@ export function followParts(quarn: Quarn): void {
     const now = BigInt(quarn.clock.now());
     for (const { id, endedAt } of aside.list()) if (now - endedAt > KEPT_MS) aside.delete(id);
     for (const { id } of partsThen.list()) if (!aside.has(id)) partsThen.delete(id);
+    // Once a print of a bed was taken off or has begun, nobody expects an earlier one back.
+    for (const { now, was } of touched.of(jobs))
+      if (was?.state === JobState.QUEUED && now?.state !== JobState.QUEUED)
+        for (const { id } of aside.by("bedId", was.bedId)) partsThen.delete(id);
     for (const { now, was } of touched.of(beds)) follow((now ?? was)?.id ?? "", was?.items ?? []);
   });
   // Earlier versions left the prints of an emptied bed in the queue.
