@@ -262,6 +262,20 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   expect(queue.asked.slice(3)).toEqual(["cancel A job"]);
 });
 
+test("the queue's view leaves a print alone that came back with the parts that others put back", async () => {
+  const queue = new FakeQueue("A", "B");
+  const beds = [...plates("A:"), ...plates("B:b0", { groupId: "other" })];
+  const { server, editor, document } = await open(beds, {
+    view: ["set", "other"],
+    more: queue.routes,
+  });
+  editor.queueView.arranging = true;
+  server.change("set", plates("A:a0"));
+  await move(editor, "b", 3);
+  await document.allSaved();
+  expect(queue.asked).toEqual([]);
+});
+
 test("what is kept for later never comes onto a plate that is ready", async () => {
   const { queue, document, editor } = await openQueued("A:a0 C:c0 B:b0 D:d0", "A B");
   queue.add(["C", "D"], true);

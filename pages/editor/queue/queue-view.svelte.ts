@@ -97,9 +97,12 @@ export class QueueView {
     if (!this.#document.settled) return;
     const shown = this.#document.onServer.filter(({ id }) => !this.hidden.has(id));
     const emptied = new Set(shown.filter(({ items }) => items.length === 0).map(({ id }) => id));
-    const waiting = live.queue.filter(
+    const ofEmptied = live.queue.filter(
       ({ state, bedId }) => state === JobState.QUEUED && emptied.has(bedId),
     );
+    // Others may have put parts back on a plate since it was read, and its prints came with them.
+    if (ofEmptied.length > 0) await live.refreshBeds(ofEmptied.map(({ bedId }) => bedId));
+    const waiting = ofEmptied.filter(({ bedId }) => !live.bed(bedId)?.items.length);
     const isUnqueued = ({ id }: Bed) =>
       !emptied.has(id) && live.queue.every(({ bedId }) => bedId !== id);
     const bedIds = shown.filter(isUnqueued).map(({ id }) => id);
