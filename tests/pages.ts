@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type Browser, chromium, type Page } from "playwright-core";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 
 /** Only what hangs is to fail by the clock, however busy the computer is. */
 const PATIENCE_MS = 120_000;
@@ -36,10 +36,30 @@ export async function connect(data: string, until = Date.now() + PATIENCE_MS): P
   return browser;
 }
 
+/** Presses that follow sooner may be taken for a double click. */
+const APART_MS = 500;
+let isSlowed = false;
+
+/** Has the tests press no quicker than a person who means each press. */
+function slowPresses(page: Page): void {
+  if (isSlowed) return;
+  isSlowed = true;
+  const locators: Pick<Locator, "click"> = Object.getPrototypeOf(page.locator("*"));
+  const { click } = locators;
+  let last = 0;
+  locators.click = async function (this: Locator, options) {
+    await new Promise((done) => setTimeout(done, last + APART_MS - performance.now()));
+    await click.call(this, options);
+    last = performance.now();
+  };
+}
+
 /** The page with a name, once it is there. */
 export async function pageOf(browser: Browser, name: string): Promise<Page> {
-  return soon(() => {
+  const page = await soon(() => {
     const pages = browser.contexts().flatMap((context) => context.pages());
     return pages.find((one) => one.url().endsWith(`#${name}`));
   }, `The page "${name}" did not open.`);
+  slowPresses(page);
+  return page;
 }
