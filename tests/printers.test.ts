@@ -229,8 +229,10 @@ test("a plate is marked clear at once, and a fault is cleared, from the card", a
   await app.go("/printers");
   await cedar.getByRole("button", { name: "Jam" }).click();
   expect(await alarm.count()).toBe(0);
+  await app.simulation({ printer: id, set: { errors: [{ code: "0500_4004", message: "Hot." }] } });
+  await cedar.getByRole("alert").filter({ hasText: "Hot" }).waitFor();
   await cedar.getByRole("button", { name: "Clear", exact: true }).click();
-  await cedar.getByRole("button", { name: "Jam" }).waitFor({ state: "detached" });
+  await cedar.getByRole("button", { name: "Hot" }).waitFor({ state: "detached" });
 
   // With such a nozzle no print starts on the plate as soon as that is clear.
   await app.simulation({ printer: id, set: { nozzle: "0.8" } });
