@@ -50,6 +50,13 @@ const kept = (more: number) =>
     more,
   );
 
+/** Every part listed has its picture. */
+const isDrawn = () =>
+  pane()
+    .getByRole("grid", { name: "Parts to print" })
+    .getByRole("img")
+    .evaluateAll((all) => all.length > 0 && all.every((img) => img instanceof HTMLImageElement));
+
 test("parts are found in Onshape, chosen and added by keys alone", async () => {
   await reach(true);
   await app.go("/library/parts");
@@ -67,6 +74,14 @@ test("parts are found in Onshape, chosen and added by keys alone", async () => {
   await page.keyboard.press("Space");
   await pane().getByText("2 parts to add").waitFor();
 
+  await expect.poll(isDrawn).toBe(true);
+  const asked = await pictures();
+  const lasting = asked.filter((link) => link.includes("/m/"));
+  expect(lasting).not.toEqual([]);
+  expect(new Set(asked).size).toBe(asked.length);
+  // What is on its way while Onshape is away is rightly asked for again.
+  await expect.poll(() => kept(0)).toBe(lasting.length);
+
   // Nothing is lost when quarn cannot reach Onshape for a while.
   await reach(false);
   await pane().getByText("Sign in to Onshape").first().waitFor();
@@ -76,19 +91,8 @@ test("parts are found in Onshape, chosen and added by keys alone", async () => {
   await card("Knob").getByText("in the library").waitFor();
 });
 
-test("a picture is asked for once, and one that never changes not even in the next run", async () => {
-  const shown = pane().getByRole("grid", { name: "Parts to print" }).getByRole("img");
-  const isDrawn = () =>
-    shown.evaluateAll(
-      (all) => all.length > 0 && all.every((img) => img instanceof HTMLImageElement),
-    );
-  await expect.poll(isDrawn).toBe(true);
-  const asked = await pictures();
-  const lasting = asked.filter((link) => link.includes("/m/"));
-  expect(lasting).not.toEqual([]);
-  expect(new Set(asked).size).toBe(asked.length);
-  await expect.poll(() => kept(0)).toBe(lasting.length);
-
+test("a picture that never changes is not asked for again in the next run", async () => {
+  await pictures();
   await startAnew();
   await expect.poll(isDrawn).toBe(true);
   expect((await pictures()).filter((link) => link.includes("/m/"))).toEqual([]);
