@@ -82,7 +82,7 @@ export default defineConfig({
           name: "modules",
           sequence: { groupOrder: 1 },
           include: [
-            "{bridge,shell,protocol,geometry,rules,engine,pages,standins,tools}/**/*.test.ts",
+            "{bridge,shell,protocol,geometry,rules,engine,pages,quarn,standins,tools}/**/*.test.ts",
           ],
           setupFiles: ["tools/jsdom.ts"],
         },

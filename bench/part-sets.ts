@@ -1,6 +1,6 @@
-import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
-import { polygon, raised } from "../standins/quarn/mesh/shapes";
-import type { Soup } from "../standins/quarn/mesh/soup";
+import { DEMO_PARTS } from "../quarn/mesh/demo-parts";
+import { polygon, raised } from "../quarn/mesh/shapes";
+import type { Soup } from "../quarn/mesh/soup";
 
 const flat = (...corners: number[]): Soup =>
   raised(polygon(corners.flatMap((x, i) => (i % 2 ? [] : [[x, corners[i + 1] as number]]))), 10);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { DEMO_PARTS } from "../standins/quarn/mesh/demo-parts";
-import { raised, rounded } from "../standins/quarn/mesh/shapes";
-import { joined, laid, moved, sizeOf, transformed } from "../standins/quarn/mesh/soup";
+import { DEMO_PARTS } from "../quarn/mesh/demo-parts";
+import { raised, rounded } from "../quarn/mesh/shapes";
+import { joined, laid, moved, sizeOf, transformed } from "../quarn/mesh/soup";
 import { standsBare } from "./footing";
 import { Mesh } from "./mesh";
 import type { Quaternion } from "./records";

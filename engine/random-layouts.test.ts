@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { turned } from "../geometry/outline";
-import { polygon, raised } from "../standins/quarn/mesh/shapes";
-import { writeStl } from "../standins/quarn/mesh/stl";
+import { polygon, raised } from "../quarn/mesh/shapes";
+import { writeStl } from "../quarn/mesh/stl";
 import { check } from "./check";
 import { arrange, put } from "./layouts";
 import { Meshes } from "./meshes";

@@ -4,7 +4,7 @@ import { RETRY_MS } from "../pages/editor/document/saving.svelte";
 import { pace } from "../pages/editor/engine-calls/fake-layouts";
 import { live } from "../pages/server/live.svelte";
 import { type Bed, BedService, FolderService } from "../protocol";
-import { setAside } from "../standins/quarn/queue/set-aside";
+import { setAside } from "../quarn/queue/set-aside";
 import { amiss, notePrints, noteTravels } from "./people/due";
 import { Person } from "./people/person";
 import { HEARD_MS, oneOf, pass, random, until, wait } from "./people/play";

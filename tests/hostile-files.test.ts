@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { expect, onTestFinished, test } from "vitest";
-import { copiesAlone, projectOfCopies } from "../standins/quarn/mesh/test-project";
+import { copiesAlone, projectOfCopies } from "../quarn/mesh/test-project";
 
 /** The server program by itself. */
 async function startServer() {

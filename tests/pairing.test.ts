@@ -2,7 +2,7 @@ import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { playedNetwork } from "../standins/quarn/pairing/played-network";
+import { playedNetwork } from "../quarn/pairing/played-network";
 import { removeFolder } from "../tools/remove-folder";
 import { type Application, openApplication } from "./application";
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { projectOfCopies } from "../standins/quarn/mesh/test-project";
+import { projectOfCopies } from "../quarn/mesh/test-project";
 import { openApplication } from "./application";
 
 test("a server that starts anew finds everybody where they were", async () => {

@@ -54,7 +54,7 @@ writeFileSync(
   licenses,
   licensesOf([
     ...["pages", "shell-main", "electron-updater"],
-    ...(values.quarn ? [] : ["standins-quarn-main"]),
+    ...(values.quarn ? [] : ["quarn-main"]),
   ]),
 );
 const ownSteps = "build/installer.nsh";

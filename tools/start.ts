@@ -3,8 +3,8 @@ import { accessSync, constants, existsSync, mkdirSync, rmSync, writeFileSync } f
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
 import { parseArgs } from "node:util";
+import { holdFolder } from "../quarn/keeping/folder-lock";
 import { lacksX11, ON_X11 } from "../shell/x11";
-import { holdFolder } from "../standins/quarn/keeping/folder-lock";
 import { electron } from "./electron";
 import { endWithUs } from "./end-with-us";
 import { hasScreen, openScreen } from "./screen";

@@ -120,12 +120,12 @@ const TARGETS: Record<string, Target> = {
       }),
   },
   desktop: {
-    from: ["standins", "shell/surroundings.ts"],
+    from: ["quarn", "standins", "shell/surroundings.ts"],
     makes: "build/desktop/main.cjs",
     build: () => program("standins/desktop/main.ts", "build/desktop/main.cjs", ["electron"]),
   },
   account: {
-    from: ["standins"],
+    from: ["quarn", "standins"],
     makes: "build/account/main.cjs",
     async build() {
       await program("standins/account/main.ts", "build/account/main.cjs", SHAPES);
@@ -144,11 +144,11 @@ const TARGETS: Record<string, Target> = {
     },
   },
   quarn: {
-    from: ["standins/quarn", "engine", "geometry", "rules"],
+    from: ["quarn", "engine", "geometry", "rules"],
     makes: "resources/bin/quarn",
     async build() {
       mkdirSync("resources/bin", { recursive: true });
-      await program("standins/quarn/main.ts", "resources/bin/quarn", SHAPES, {
+      await program("quarn/main.ts", "resources/bin/quarn", SHAPES, {
         postBanner: HEAD,
       });
       chmodSync("resources/bin/quarn", 0o755);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { disc, pierced, polygon, raised, rounded } from "../../standins/quarn/mesh/shapes";
-import { joined, moved } from "../../standins/quarn/mesh/soup";
-import { writeStl } from "../../standins/quarn/mesh/stl";
+import { disc, pierced, polygon, raised, rounded } from "../../quarn/mesh/shapes";
+import { joined, moved } from "../../quarn/mesh/soup";
+import { writeStl } from "../../quarn/mesh/stl";
 import { Meshes } from "../meshes";
 import type { EngineItem, EngineMark } from "../records";
 import { Refusal } from "../refusal";

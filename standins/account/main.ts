@@ -1,5 +1,5 @@
-import { workWith } from "../quarn/own-program";
-import { FOR_OTHER } from "../quarn/work-for-other";
+import { workWith } from "../../quarn/own-program";
+import { FOR_OTHER } from "../../quarn/work-for-other";
 import { makersServices } from "./service";
 
 /** Near a quarn's own ports, and always the same: computers that signed in keep the address. */

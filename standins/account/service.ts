@@ -2,8 +2,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import { json } from "node:stream/consumers";
 import { connectNodeAdapter } from "@connectrpc/connect-node";
 import { CloudAccountService } from "../../protocol";
+import { type HostOptions, host } from "../../quarn/host";
 import { listen } from "../listen";
-import { type HostOptions, host } from "../quarn/host";
 import { extensionFeed } from "./extension-feed";
 import { SignIn } from "./sign-in";
 

@@ -3,9 +3,9 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { Code, type HandlerContext, type ServiceImpl } from "@connectrpc/connect";
 import type { CloudAccountService } from "../../protocol";
-import { clientsOf, revoke } from "../quarn/clients/clients";
-import type { Quarn } from "../quarn/quarn";
-import { refusal } from "../quarn/refusals";
+import { clientsOf, revoke } from "../../quarn/clients/clients";
+import type { Quarn } from "../../quarn/quarn";
+import { refusal } from "../../quarn/refusals";
 import { escaped, webPage } from "../web-page";
 
 const OPEN_MS = 10 * 60_000;

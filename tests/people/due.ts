@@ -4,10 +4,10 @@ import { MOST } from "../../pages/editor/engine-calls/fake-layouts";
 import { live } from "../../pages/server/live.svelte";
 import { queue } from "../../pages/server/transport";
 import type { Bed } from "../../protocol";
-import { setsOf } from "../../standins/quarn/beds/sets";
-import type { Quarn } from "../../standins/quarn/quarn";
-import { queued } from "../../standins/quarn/queue/order";
-import { setAside } from "../../standins/quarn/queue/set-aside";
+import { setsOf } from "../../quarn/beds/sets";
+import type { Quarn } from "../../quarn/quarn";
+import { queued } from "../../quarn/queue/order";
+import { setAside } from "../../quarn/queue/set-aside";
 import { HEARD_MS } from "./play";
 
 // What has to be there at the end, as people meant it.

@@ -2,7 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { vi } from "vitest";
 import { Editor } from "../../pages/editor/editor";
 import { BedItemSchema } from "../../protocol";
-import { libraryOf } from "../../standins/quarn/library/library";
+import { libraryOf } from "../../quarn/library/library";
 import { added, note, noteArrival, removed, thingsOn } from "./due";
 import { oneOf, random } from "./play";
 import type { UnreliableQuarn } from "./unreliable-quarn";

@@ -2,9 +2,9 @@ import type { DescService } from "@bufbuild/protobuf";
 import { vi } from "vitest";
 import { serve } from "../../pages/server/fake-server";
 import { JobState } from "../../protocol";
-import { routes } from "../../standins/quarn/calls";
-import { queued } from "../../standins/quarn/queue/order";
-import { testFolder, testQuarn } from "../../standins/quarn/test-quarn";
+import { routes } from "../../quarn/calls";
+import { queued } from "../../quarn/queue/order";
+import { testFolder, testQuarn } from "../../quarn/test-quarn";
 import { follow } from "./due";
 import { pass, random, wait } from "./play";
 

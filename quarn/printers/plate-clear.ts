@@ -1,0 +1,78 @@
+// Whether the plate of a printer is clear: the next print waits until it is.
+import { create } from "@bufbuild/protobuf";
+import { ChangerSort, type PlateMark, PlateMarkSchema, type Printer } from "../../protocol";
+import type { Quarn } from "../quarn";
+import { found, refusal } from "../refusals";
+import { note } from "./log";
+import type { Run } from "./machines";
+
+/** Who or what said whether a plate is clear, and when. */
+export function plateMark(
+  at: number,
+  clear: boolean,
+  how: string,
+  by: string,
+  text = "",
+): PlateMark {
+  return create(PlateMarkSchema, { clear, how, by, at: BigInt(at), note: text });
+}
+
+/** What a printer says of a plate that something was printed on. */
+export function fullPlate(at: number) {
+  const mark = plateMark(at, false, "print", "");
+  return { plateClear: false, plateChangedAt: mark.at, plateMark: mark };
+}
+
+/** Nobody knows any more what stands on the plates; gives whether there are any. */
+export function doubtPlates({ clock, printers }: Quarn): boolean {
+  const clear = printers.list().filter(({ plateClear }) => plateClear);
+  for (const printer of clear) printers.put({ ...printer, ...fullPlate(clock.now()) });
+  return clear.length > 0;
+}
+
+/** A changer frees the plate of a finished print; any other plate waits for the person. */
+export function plateAfter(
+  { plateChanger: changer }: Printer,
+  run: Run,
+  succeeded: boolean,
+  at: number,
+): Partial<Printer> {
+  const full = fullPlate(at);
+  const { plateChangedAt } = full;
+  // A print that began before the printer had this changer does not end with its routine.
+  if (!succeeded || !changer?.ready || changer.kindId !== run.changer) return full;
+  const freed = {
+    plateClear: true,
+    plateChangedAt,
+    plateMark: plateMark(at, true, "changer", changer.name),
+  };
+  if (changer.sort === ChangerSort.CLEARER) return freed;
+  if (!changer.platesLeft) return { ...full, plateChanger: { ...changer, askedToLoad: true } };
+  return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
+}
+
+interface Said {
+  printerId: string;
+  clear: boolean;
+  note: string;
+  /** The print that it is said of, where another one may have been on the plate since. */
+  jobId?: string;
+}
+
+/** A person says whether it is clear, perhaps with a note. */
+export function setPlateClear(
+  quarn: Quarn,
+  { printerId, clear, note: words, jobId }: Said,
+  by: string,
+): void {
+  const printer = found(quarn.printers.get(printerId), "the printer");
+  if (quarn.machines.get(printerId)?.run) throw refusal(`${printer.name} has a print on it`);
+  if (clear && jobId && jobId !== printer.current?.jobId)
+    throw refusal(`Another print has been on the plate of ${printer.name} since`);
+  const mark = plateMark(quarn.clock.now(), clear, "hand", by, words);
+  quarn.printers.put({ ...printer, plateClear: clear, plateChangedAt: mark.at, plateMark: mark });
+  const job = quarn.jobs.get(printer.current?.jobId ?? "");
+  if (job) quarn.jobs.put({ ...job, plateMark: mark });
+  const text = `plate marked ${clear ? "clear" : "not clear"}${words && `: ${words}`}`;
+  note(quarn, { printerId, kind: "plate", text, by });
+}
