@@ -15,10 +15,14 @@ test("a mesh is asked for as long as its part is shown", async () => {
   const missed = vi.fn();
   const read = readPart("a", () => isShown, missed);
   await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(missed).toHaveBeenCalled();
+  missed.mockClear();
+  // The server is there again, without the file.
+  readAllOwed();
+  await vi.advanceTimersByTimeAsync(0);
   expect(missed).toHaveBeenCalledOnce();
   const mesh = {} as Awaited<ReturnType<typeof partOf>>;
   asked.mockResolvedValueOnce(mesh);
-  // The server is there again.
   readAllOwed();
   expect(await read).toBe(mesh);
 

@@ -12,7 +12,7 @@ const LONGEST_RETRY = 15_000;
 
 /**
  * Reads a part's mesh for the scene, however often that takes while it is `wanted`: a server may be
- * away for long. `missed` is told once it is likely to take a while.
+ * away for long. `missed` is told of each failure once it is likely to take a while.
  */
 export async function readPart(
   sha: string,
@@ -31,7 +31,7 @@ export async function readPart(
       if (!wanted()) return undefined;
       if (tries <= MESH_TRIES)
         note(`mesh failed ${sha.slice(0, 12)} ${message(failure).slice(0, 40)}`);
-      if (tries === MESH_TRIES) missed();
+      if (tries >= MESH_TRIES) missed();
       await nextTry(Math.min(MESH_RETRY * tries, LONGEST_RETRY));
     }
   }
