@@ -97,9 +97,15 @@ test("a plate that is not drawn is asked about where it would be queued too", as
   ]);
   way.drop();
 
-  asked.oncheck = () => Promise.reject(new Error("The layout engine did not start"));
-  await way.press(true, false);
-  expect(queued.at(-1)).toBe("a,b,c later");
+  const unknown: (() => Promise<Problems>)[] = [
+    async () => new Map([["x", { reason: "cannot be drawn", needs: "quarn" }]]),
+    () => Promise.reject(new Error("The layout engine did not start")),
+  ];
+  for (const oncheck of unknown) {
+    asked.oncheck = oncheck;
+    await way.press(true, false);
+    expect(queued.splice(-1)).toEqual(["a,b,c later"]);
+  }
 });
 
 test("what was pressed is queued, whatever is picked or opened while it is checked", async () => {

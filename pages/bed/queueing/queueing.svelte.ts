@@ -81,7 +81,9 @@ export class Queueing {
     const now = new Map(this.#plates.group.map((plate) => [plate.id, plate]));
     const items = plates.flatMap((plate) => (now.get(plate.id) ?? plate).items);
     const { problems, marks } = this.#plates;
-    return doubtsOf(items, new Map([...found, ...problems]), marks.placed);
+    // Whether a part prints is not known while quarn is away: then nothing can be queued anyway.
+    const known = [...found, ...problems].filter(([, { needs }]) => needs !== "quarn");
+    return doubtsOf(items, new Map(known), marks.placed);
   }
 
   async press(all: boolean, ready: boolean): Promise<void> {
