@@ -173,6 +173,11 @@ test("a part that nothing can print is told of also while its plate is not drawn
   await page.editor?.edits.move(new Map([["a", { bed: "A4", x: 9, y: 0, yaw: 0 }]]));
   await pass(1000);
   expect(check.mock.calls).toHaveLength(length);
+  // Files that could not be read may be there now.
+  live.connected = true;
+  await pass();
+  expect(check.mock.calls).toHaveLength(length + 1);
+  live.connected = false;
   // The view tells of what it draws.
   page.openPlate("B4", false);
   await pass(1000);
