@@ -200,6 +200,8 @@ test("whether a plate is clear is seen without scrolling, however wide the cards
   await expect.poll(() => isSeen(clear)).toBe(false);
   await app.window.getByText(/waits? to be cleared/).click();
   await expect.poll(() => isSeen(clear)).toBe(true);
+  const whose = app.window.getByRole("article").filter({ has: clear }).getByRole("button").first();
+  expect(await isSeen(whose)).toBe(true);
   await app.window.setViewportSize({ width: 1300, height: 900 });
 });
 
