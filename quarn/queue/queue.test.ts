@@ -489,6 +489,7 @@ test("the print of an emptied bed comes back only with a part that lay there, co
   bedOf(quarn, { items: [parts.hook] });
   await queue.enqueue({ bedIds: ["bed"] });
   await played([[], ""], [["hook"], "ready"], [[], ""], [["pasted"], "ready"]);
+  await played([["rack"], "ready"], [[], ""], [["hook"], "ready"]);
   await played([[], ""], [["rack"], ""], [["rack", "hook"], "ready"]);
   // As the queue's view does: there are never two for what was queued once.
   await played([["hook"], "ready"], [[], ""], [["rack"], ""]);

@@ -10,7 +10,7 @@ export const setAside: (quarn: Quarn) => Table<Job> = once((quarn) =>
   quarn.records.table("prints set aside", messages(JobSchema)),
 );
 
-/** What lay on a bed as one of its prints was set aside. */
+/** What lay on a bed until one of its prints was set aside, or until other parts took the place of all. */
 interface PartsThen {
   /** The print's. */
   id: string;
@@ -32,17 +32,22 @@ export function followParts(quarn: Quarn): void {
   const follow = (bedId: string, before: readonly BedItem[]) => {
     const items = beds.get(bedId)?.items ?? [];
     const waiting = jobs.by("bedId", bedId).filter(({ state }) => state === JobState.QUEUED);
+    const known = new Set(before.map(({ id }) => id));
+    // One save may bring other parts in the place of all, and be undone in two, with the bed empty between.
+    if (known.size > 0 && !items.some(({ id }) => known.has(id)))
+      for (const { id } of waiting) {
+        const earlier = partsThen.get(id)?.parts ?? [];
+        partsThen.put({ id, parts: [...earlier, ...before.map(partOf)] });
+      }
     if (items.length === 0) {
       const endedAt = BigInt(quarn.clock.now());
       for (const job of waiting) {
         jobs.delete(job.id);
         aside.put({ ...job, endedAt });
-        partsThen.put({ id: job.id, parts: before.map(partOf) });
       }
     }
     // What was queued anew since would print twice.
     if (waiting.length > 0) return;
-    const known = new Set(before.map(({ id }) => id));
     const came = new Set(items.filter(({ id }) => !known.has(id)).map(partOf));
     const back = aside
       .by("bedId", bedId)
@@ -51,6 +56,7 @@ export function followParts(quarn: Quarn): void {
     const [last] = back.toSorted((a, b) => Number(b.endedAt - a.endedAt));
     for (const job of back.filter(({ endedAt }) => endedAt === last?.endedAt)) {
       aside.delete(job.id);
+      partsThen.delete(job.id);
       jobs.put({ ...job, endedAt: 0n });
     }
   };
@@ -58,7 +64,8 @@ export function followParts(quarn: Quarn): void {
   records.follow((touched) => {
     const now = BigInt(quarn.clock.now());
     for (const { id, endedAt } of aside.list()) if (now - endedAt > KEPT_MS) aside.delete(id);
-    for (const { id } of partsThen.list()) if (!aside.has(id)) partsThen.delete(id);
+    for (const { id } of partsThen.list())
+      if (!aside.has(id) && jobs.get(id)?.state !== JobState.QUEUED) partsThen.delete(id);
     // Once a print of a bed was taken off or has begun, nobody expects an earlier one back.
     for (const { now, was } of touched.of(jobs))
       if (was?.state === JobState.QUEUED && now?.state !== JobState.QUEUED)
