@@ -196,14 +196,14 @@ export class Layouts {
     }
   }
 
-  /**
-   * What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. Parts
-   * kept for later would print on a plate that is ready.
-   */
-  #sharesWith({ id, groupId }: Bed): string {
+  /** Parts that are kept for later, or not queued, would print on a plate that is ready. */
+  readonly #readiness = ({ id }: Bed) =>
+    this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
+
+  /** What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. */
+  #sharesWith(plate: Bed): string {
     const { arranging, hidden } = this.#queueView;
-    if (!arranging || hidden.has(id)) return groupId;
-    return this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
+    return !arranging || hidden.has(plate.id) ? plate.groupId : this.#readiness(plate);
   }
 
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
@@ -225,8 +225,9 @@ export class Layouts {
     return this.#layout(what, async (plates) => {
       const isFree = ({ id, state }: Bed) =>
         on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
+      const groups = grouped(plates.filter(isFree), this.#readiness).values();
       let result = plates;
-      for (const pool of poolsOf(plates.filter(isFree))) {
+      for (const pool of [...groups].flatMap(poolsOf)) {
         const lying = what === "oriented" ? await eachOnBestFaces(pool) : pool;
         const [{ id: first }] = pool as [Bed];
         const laid = await engine.arrange(lying, first, [], false, true, true);
