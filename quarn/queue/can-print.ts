@@ -35,6 +35,7 @@ const filamentLacking = ({ trays }: Printer, bed: Bed) =>
 /** What a bed needs that a printer does not have. */
 function lackOf(printer: Printer, bed: Bed): Lack | undefined {
   const { model, plateType } = bed.settings ?? {};
+  if (bed.items.length === 0 || bed.sliceState === SliceState.FAILED) return "slice";
   if (isSliced(bed) ? !summaryFor(bed, printer.model) : model && model !== printer.model)
     return "slice";
   if (!hasNozzle(printer, bed)) return "nozzle";
@@ -82,6 +83,7 @@ function wordsOf(obstacle: Obstacle, printer: Printer, bed: Bed): string {
 
 /** Why none of these printers can print a bed, in a sentence. */
 export function whyNone(printers: Printer[], bed: Bed): string {
+  if (bed.items.length === 0) return "It has no parts on it";
   if (bed.sliceState === SliceState.FAILED) return "It could not be sliced";
   const { target } = bed;
   if (!target || !(target.any || target.model || target.printerIds.length))

@@ -1,6 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../protocol";
 import { driveAwayOf } from "../library/reading";
+import { faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { isMeantFor, isSliced, obstacleOf, whyNone } from "./can-print";
 import { queued } from "./order";
@@ -17,9 +18,7 @@ const driveFor = (quarn: Quarn, bed: Bed): string =>
 
 /** Those of them that would print it. */
 export const takers = (quarn: Quarn, bed: Bed): Printer[] =>
-  bed.sliceState === SliceState.FAILED || driveFor(quarn, bed)
-    ? []
-    : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
+  driveFor(quarn, bed) ? [] : chosenFor(quarn, bed).filter((printer) => !obstacleOf(printer, bed));
 
 /** Why none of them would, in a sentence. */
 export function whyNoTaker(quarn: Quarn, bed: Bed): string {
@@ -33,16 +32,15 @@ export const whyNoStart = (quarn: Quarn) => quarn.note("why no print starts", ""
 type Standing = Pick<Job, "lines" | "waiting" | "waitingOnCodes">;
 
 function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standing {
-  const chosen = chosenFor(quarn, bed);
   const able = takers(quarn, bed);
   const lines = able.map(({ id }) => {
     const place = (places.get(id) ?? 0) + 1;
     places.set(id, place);
     return create(JobLineSchema, { printerId: id, place });
   });
-  const waitingOnCodes = chosen
-    .filter((printer) => obstacleOf(printer, bed) === "codes")
-    .map(({ id }) => id);
+  const reporting = driveFor(quarn, bed)
+    ? []
+    : chosenFor(quarn, bed).filter((printer) => obstacleOf(printer, bed) === "codes");
   const idle = able.filter((printer) => !isBusy(quarn, printer));
   // It is the first in line for a printer that is ready, and starts there once it is sliced.
   const isNext = idle.some(({ id, plateClear }) => plateClear && places.get(id) === 1);
@@ -50,7 +48,11 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
   const held = isNext ? whyNoStart(quarn).value : plates;
-  return { lines, waitingOnCodes, waiting: able.length ? held : whyNoTaker(quarn, bed) };
+  // Whoever has the codes set aside sees whose they are, and what they say.
+  const reports = reporting.map((printer) => `${printer.name} reports: ${faultWords(printer)}`);
+  const waits = [held, ...reports].filter(Boolean).join(" · ");
+  const waiting = able.length + reporting.length ? waits : whyNoTaker(quarn, bed);
+  return { lines, waitingOnCodes: reporting.map(({ id }) => id), waiting };
 }
 
 const NOWHERE: Standing = { lines: [], waiting: "", waitingOnCodes: [] };
