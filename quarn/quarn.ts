@@ -116,7 +116,13 @@ export class Quarn {
       const waits = now?.state === JobState.QUEUED && was?.state === JobState.QUEUED;
       if (!waits || now.note !== was.note) changes.tell(Topic.JOBS, idOf(now, was));
     });
-    this.beds = records.table("beds", messages(BedSchema), tells(Topic.BEDS));
+    const tellsBed = tells(Topic.BEDS);
+    this.beds = records.table("beds", messages(BedSchema), (now, was) => {
+      tellsBed(now, was);
+      if (now && was) return;
+      // Its waiting prints come and go with it.
+      for (const topic of [Topic.QUEUE, Topic.JOBS]) changes.tell(topic);
+    });
     this.folders = records.table("folders", messages(FolderSchema), tells(Topic.BEDS));
     this.slices = records.table("slices", messages(SliceSchema), tells(Topic.SLICES));
     this.entries = records.table("entries", messages(EntrySchema), tells(Topic.LIBRARY));

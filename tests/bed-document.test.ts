@@ -4,7 +4,6 @@ import { RETRY_MS } from "../pages/editor/document/saving.svelte";
 import { pace } from "../pages/editor/engine-calls/fake-layouts";
 import { live } from "../pages/server/live.svelte";
 import { type Bed, BedService, FolderService } from "../protocol";
-import { setAside } from "../quarn/queue/set-aside";
 import { amiss, notePrints, noteTravels } from "./people/due";
 import { Person } from "./people/person";
 import { HEARD_MS, oneOf, pass, random, until, wait } from "./people/play";
@@ -129,11 +128,7 @@ test("two people edit the same plates, whatever the server does", async () => {
     await until(person.document.allSaved());
     const { setId } = person.document;
     const plates = server.now.beds.list().filter(({ groupId }) => groupId === setId);
-    // Undo takes no print back that has begun since, so those are counted that wait without parts, too.
-    const lists = [server.now.jobs, setAside(server.now)];
-    const prints = plates.map(
-      ({ id }) => `${id} prints ${lists.flatMap((jobs) => jobs.by("bedId", id)).length}`,
-    );
+    const prints = plates.map(({ id }) => `${id} prints ${server.now.jobs.by("bedId", id).length}`);
     // The folder that a second plate made stays.
     return [...seen(plates.map((plate) => ({ ...plate, groupId: "" }))), ...prints.sort()];
   };

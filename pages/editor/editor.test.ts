@@ -61,11 +61,6 @@ class FakeQueue {
         this.enqueued();
         return {};
       },
-      cancelJob: ({ jobId }) => {
-        this.asked.push(`cancel ${jobId}`);
-        this.jobs = this.jobs.filter(({ id }) => id !== jobId);
-        return {};
-      },
     });
     router.service(FolderService, { listFolders: () => ({}) });
   };
@@ -229,7 +224,7 @@ test("plates are queued and copied as they are saved, or not at all", async () =
   expect(queue.asked).toHaveLength(1);
 });
 
-test("in the queue's view an emptied plate loses its prints and a new one waits for later", async () => {
+test("in the queue's view an emptied plate keeps its place and a new one waits for later", async () => {
   const { queue, server, document, editor } = await openQueued("A:a0 B:b0 C:c0", "B A");
   editor.queueView.arranging = true;
   expect([
@@ -240,40 +235,19 @@ test("in the queue's view an emptied plate loses its prints and a new one waits 
   const made = await editor.edits.createPlate("A");
   await move(editor, "a", 3, made);
   await document.allSaved();
-  expect(queue.asked).toEqual(["cancel A job", `later ${made}`]);
-  expect(editor.queueView.shown.map(({ id }) => id)).toEqual(["B", made, "A"]);
+  expect(queue.asked).toEqual([`later ${made}`]);
+  expect(editor.queueView.shown.map(({ id }) => id)).toEqual(["B", "A", made]);
+  await document.undo();
+  await document.allSaved();
+  expect([queue.asked.length, editor.queueView.queuePart("A")]).toEqual([1, "Ready"]);
+  await document.redo();
   // Once it has been printed it is not queued again.
   queue.jobs = [];
   server.beds = server.beds.map((bed) => ({ ...bed, state: BedState.PRINTED }));
   await Promise.all([live.refreshQueue(), document.load()]);
   await move(editor, "a", 4);
   await document.allSaved();
-  expect(queue.asked).toHaveLength(2);
-  // One that was emptied and is filled again is, though it was printed before.
-  await move(editor, "a", 4, "A");
-  await document.allSaved();
-  expect(queue.asked.slice(2)).toEqual(["later A"]);
-  // Nor is one whose print the server has brought back with its parts.
-  await editor.edits.remove(["a"]);
-  await document.allSaved();
-  await document.undo();
-  queue.add(["A"]);
-  await document.allSaved();
-  expect(queue.asked.slice(3)).toEqual(["cancel A job"]);
-});
-
-test("the queue's view leaves a print alone that came back with the parts that others put back", async () => {
-  const queue = new FakeQueue("A", "B");
-  const beds = [...plates("A:"), ...plates("B:b0", { groupId: "other" })];
-  const { server, editor, document } = await open(beds, {
-    view: ["set", "other"],
-    more: queue.routes,
-  });
-  editor.queueView.arranging = true;
-  server.change("set", plates("A:a0"));
-  await move(editor, "b", 3);
-  await document.allSaved();
-  expect(queue.asked).toEqual([]);
+  expect(queue.asked).toHaveLength(1);
 });
 
 test("what is kept for later never comes onto a plate that is ready", async () => {
@@ -287,6 +261,9 @@ test("what is kept for later never comes onto a plate that is ready", async () =
   await editor.incoming.paste("C", Array(6).fill({ item, mesh: "", ownId: false }));
   expect(parts()).toBe("A1 C6 B1 D2");
   await editor.layouts.arrangeAll();
+  expect(parts()).toBe("A2 C6 D2");
+  editor.queueView.arranging = false;
+  await editor.layouts.arrange(["C", "A", "D"]);
   expect(parts()).toBe("A2 C6 D2");
 });
 

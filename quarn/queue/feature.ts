@@ -10,10 +10,9 @@ import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
 import { followLooks } from "./looks";
 import { queued } from "./order";
 import { followStandings } from "./places-in-line";
-import { cancel, enqueue, isOver, markFailed, move } from "./queue";
+import { cancel, dropBare, enqueue, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
-import { followParts } from "./set-aside";
 import { followHandedOff, followSending, startReady } from "./starting";
 import { watchPrints } from "./watching";
 
@@ -74,7 +73,6 @@ export const queue: Feature = {
   start(quarn) {
     followLooks(quarn);
     followFleet(quarn);
-    followParts(quarn);
     followStandings(quarn);
     watchPrints(quarn);
     quarn.every(TICK_MS, () => {
@@ -82,6 +80,7 @@ export const queue: Feature = {
       startReady(quarn);
       followHandedOff(quarn);
     });
+    dropBare(quarn);
   },
 
   controls: (quarn) => ({

@@ -15,6 +15,7 @@ import { nameOfPrinter } from "../printers/former";
 import { pageOf } from "../printers/log";
 import type { Quarn } from "../quarn";
 import { found } from "../refusals";
+import { isHidden } from "./order";
 import { filesOf } from "./prints-kept";
 
 /** A job with what its bed is called now. */
@@ -92,7 +93,8 @@ export function listJobs(quarn: Quarn, asked: Filter): { jobs: Job[]; nextBefore
         (!states.length || states.includes(job.state)) &&
         (!before || timeOf(job) < Number(before)) &&
         (!entryId || files.of(job.id).sources.some(({ entry }) => entry?.id === entryId)) &&
-        isFound(job),
+        isFound(job) &&
+        !isHidden(quarn, job),
     )
     .map((job) => ({ job, at: timeOf(job) }))
     .sort((a, b) => b.at - a.at);
@@ -104,14 +106,17 @@ export function listJobs(quarn: Quarn, asked: Filter): { jobs: Job[]; nextBefore
 }
 
 export function getJob(quarn: Quarn, id: string): GetJobResponse {
-  const job = found(quarn.jobs.get(id), "the print");
+  const asked = quarn.jobs.get(id);
+  const job = found(asked && !isHidden(quarn, asked) ? asked : undefined, "the print");
   const files = filesOf(quarn);
   const kept = files.of(id);
   const { frames, checks } = files.seenOf(id);
   const library = libraryOf(quarn);
   const bed = quarn.beds.get(job.bedId);
   const first = files.firstTry(id);
-  const tries = quarn.jobs.by("bedId", job.bedId).filter((one) => files.firstTry(one.id) === first);
+  const tries = quarn.jobs
+    .by("bedId", job.bedId)
+    .filter((one) => files.firstTry(one.id) === first && !isHidden(quarn, one));
   return {
     ...kept,
     frames,

@@ -1,6 +1,5 @@
-import { type Job, JobState } from "../../protocol";
+import { type Job, JobState, Topic } from "../../protocol";
 import type { Quarn } from "../quarn";
-import { setAside } from "./set-aside";
 
 const orderOf = (quarn: Quarn) => quarn.note<string[]>("queue order", []);
 
@@ -15,10 +14,14 @@ function inOrder(quarn: Quarn): string[] {
   return [...order, ...others.map(({ id }) => id)];
 }
 
+/** Its bed was deleted. It keeps its place, and shows again once that is undone. */
+export const isHidden = ({ beds }: Quarn, { state, bedId }: Job): boolean =>
+  state === JobState.QUEUED && !beds.has(bedId);
+
 /** The queued prints in their order: those that are ready, then those kept for later. */
 export function queued(quarn: Quarn): { ready: Job[]; later: Job[] } {
   const jobs = inOrder(quarn).flatMap((id) => quarn.jobs.get(id) ?? []);
-  const waiting = jobs.filter(({ state }) => state === JobState.QUEUED);
+  const waiting = jobs.filter((job) => job.state === JobState.QUEUED && !isHidden(quarn, job));
   return {
     ready: waiting.filter(({ later }) => !later),
     later: waiting.filter(({ later }) => later),
@@ -38,6 +41,6 @@ export function place(quarn: Quarn, jobs: Job[], before = ""): void {
   if (at < 0 && !quarn.jobs.has(before)) return;
   // One that has just started or been taken off still has its place; one that prints was the first.
   now.splice(Math.max(0, at), 0, ...ids);
-  const find = (id: string) => quarn.jobs.get(id) ?? setAside(quarn).get(id);
-  orderOf(quarn).value = now.filter((id) => PLACED.has(find(id)?.state));
+  quarn.changes.tell(Topic.QUEUE);
+  orderOf(quarn).value = now.filter((id) => PLACED.has(quarn.jobs.get(id)?.state));
 }

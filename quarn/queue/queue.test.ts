@@ -14,6 +14,8 @@ import {
   PrinterStatus,
   QueueService,
   SliceState,
+  Topic,
+  WatchService,
 } from "../../protocol";
 import { printerOf } from "../printers/adding";
 import { printers as feature } from "../printers/feature";
@@ -130,6 +132,16 @@ test("a print that waits says what for", async () => {
     expect([job?.waiting, job?.lines.map(({ printerId }) => printerId)]).toEqual([waiting, ids]);
     await client(QueueService).cancelJob({ jobId: job?.id });
   }
+  // Whoever sets a code aside for it has to know whose that is.
+  bedOf(quarn, { settings: basic }, "A1", "P1S");
+  await client(QueueService).enqueue({ bedIds: ["bed"] });
+  set(birch, { errors: [{ code: "0300_8004", message: "The nozzle is clogged." }] });
+  await printers.setPlateClear({ printerId: rowan, clear: false });
+  const clogged = "Birch reports: The nozzle is clogged.";
+  const waiting = () => quarn.jobs.list()[0]?.waiting;
+  expect(waiting()).toBe(`Waits for a clear plate on Rowan · ${clogged}`);
+  await printers.setBroken({ printerId: rowan, broken: true, note: "The fan" });
+  expect(waiting()).toBe(clogged);
 });
 
 test("a print in any filament is made in what its printer holds", async () => {
@@ -443,62 +455,54 @@ test("a print stands where it was dropped, also when the one after it has just g
     await queue.moveJob({ jobId: last?.id, beforeJobId: third?.id });
     expect((await queue.listQueue({})).jobs.map(({ name }) => name)).toEqual(["a", "b", "d"]);
   }
+  // Other windows show it there too, and no print of a bed that is gone.
+  const stream = client(WatchService).watch({})[Symbol.asyncIterator]();
+  const next = async () => (await stream.next()).value?.event.value.topic;
+  await next();
+  const told = next();
+  await queue.moveJob({ jobId: last?.id });
+  quarn.beds.delete("a");
+  expect([await told, await next(), await next()]).toEqual([Topic.QUEUE, Topic.BEDS, Topic.QUEUE]);
+  await stream.return?.();
 });
 
-test("the prints of a bed go and come with the parts on it, in their places, within a day", async () => {
+test("a waiting print keeps its place whatever becomes of its bed, and starts only with parts on that", async () => {
   const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
   const [queue, service] = [client(QueueService), client(BedService)];
-  const beds = ["a", "b", "c"].map((id) =>
-    bedOf(quarn, { id, groupId: id, title: id, items: [{ id: `part of ${id}` }] }),
-  );
-  const b = found(beds[1], "the bed");
-  await queue.enqueue({ bedIds: ["a", "b", "c"] });
-  await queue.enqueue({ bedIds: ["b", "c"], later: true });
-  const save = async (...now: Bed[]) => {
-    const { current: version } = await service.listBedVersions({ groupId: "b" });
-    await service.saveSets({ sets: [{ groupId: "b", version, beds: now }] });
+  const plate = (id: string) =>
+    bedOf(quarn, { id, groupId: id, title: id, items: [{ id: `part of ${id}` }] }, "A1");
+  const a = plate("a");
+  plate("b");
+  quarn.printers.put({ ...(quarn.printers.get(idOf("Rowan")) as Printer), plateClear: false });
+  await queue.enqueue({ bedIds: ["a", "b"] });
+  await queue.enqueue({ bedIds: ["a", "b"], later: true });
+  const shown = async () => {
     const { jobs } = await queue.listQueue({});
     return jobs.map(({ bedId, later }) => (later ? `later ${bedId}` : bedId)).join();
   };
-  expect(await save()).toBe("a,c,later c");
-  await queue.enqueue({ bedIds: ["a"] });
-  expect(await save({ ...b, items: [] })).toBe("a,c,a,later c");
-  expect(await save(b)).toBe("a,b,c,a,later b,later c");
-  expect(await save({ ...b, items: [] })).toBe("a,c,a,later c");
-  vi.setSystemTime(Date.now() + 25 * HOUR);
-  expect(await save(b)).toBe("a,c,a,later c");
-});
+  const save = async (...beds: Bed[]) => {
+    const { current: version } = await service.listBedVersions({ groupId: "a" });
+    await service.saveSets({ sets: [{ groupId: "a", version, beds }] });
+    return shown();
+  };
+  expect(await save()).toBe("b,later b");
+  const other = { ...a, items: [{ ...a.items[0], id: "another part" }] } as Bed;
+  for (const beds of [[a], [{ ...a, items: [] }], [other], [{ ...a, items: [] }]])
+    expect(await save(...beds)).toBe("a,b,later a,later b");
+  expect((await queue.listQueue({})).jobs[0]).toMatchObject({
+    ...{ waiting: "It has no parts on it", lines: [], waitingOnCodes: [] },
+  });
+  await client(PrinterService).setPlateClear({ printerId: idOf("Rowan"), clear: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  const started = quarn.jobs.where("state", JobState.STARTING);
+  expect(started.map(({ bedId }) => bedId)).toEqual(["b"]);
 
-test("the print of an emptied bed comes back only with a part that lay there, copied or not", async () => {
-  const { quarn, client } = await testQuarn();
-  const queue = client(QueueService);
-  const parts = {
-    hook: { id: "hook", entryId: "hook" },
-    pasted: { id: "pasted", entryId: "hook" },
-    rack: { id: "rack", entryId: "rack" },
-  };
-  const played = async (...steps: [on: (keyof typeof parts)[], queued: string][]) => {
-    for (const [on, queued] of steps) {
-      bedOf(quarn, { items: on.map((name) => parts[name]) });
-      vi.setSystemTime(Date.now() + 1000);
-      const { jobs } = await queue.listQueue({});
-      const now = jobs.map(({ later }) => (later ? "later" : "ready")).join();
-      expect(now, `with ${on}`).toBe(queued);
-    }
-  };
-  bedOf(quarn, { items: [parts.hook] });
-  await queue.enqueue({ bedIds: ["bed"] });
-  await played([[], ""], [["hook"], "ready"], [[], ""], [["pasted"], "ready"]);
-  await played([["rack"], "ready"], [[], ""], [["hook"], "ready"]);
-  await played([[], ""], [["rack"], ""], [["rack", "hook"], "ready"]);
-  // As the queue's view does: there are never two for what was queued once.
-  await played([["hook"], "ready"], [[], ""], [["rack"], ""]);
-  await queue.enqueue({ bedIds: ["bed"], later: true });
-  await played([["rack", "hook"], "later"], [[], ""], [["rack", "hook"], "later"]);
-  await played([["rack"], "later"], [[], ""], [["hook"], "ready"]);
-  const [job] = quarn.jobs.list();
-  await queue.cancelJob({ jobId: job?.id });
-  await played([["rack", "hook"], ""]);
+  // Whoever did that had a day to take it back.
+  await vi.advanceTimersByTimeAsync(HOUR);
+  vi.setSystemTime(Date.now() + 24 * HOUR);
+  await vi.advanceTimersByTimeAsync(HOUR / 4);
+  expect(await shown()).toBe("later b");
 });
 
 test("prints that the queue's order has lost stand at its end", async () => {

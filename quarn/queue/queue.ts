@@ -76,6 +76,22 @@ export function cancel(quarn: Quarn, id: string): void {
   quarn.jobs.delete(id);
 }
 
+const LOOK_MS = 10 * 60_000;
+const DAY_MS = 24 * 3_600_000;
+
+/** Takes off what has had no parts, or no bed, for a day: until then, undo may bring these back. */
+export function dropBare(quarn: Quarn): void {
+  let bareSince = new Map<string, number>();
+  quarn.every(LOOK_MS, () => {
+    const now = quarn.clock.now();
+    const bare = quarn.jobs
+      .by("state", JobState.QUEUED)
+      .filter(({ bedId }) => !quarn.beds.get(bedId)?.items.length);
+    bareSince = new Map(bare.map(({ id }) => [id, bareSince.get(id) ?? now]));
+    for (const [id, since] of bareSince) if (now - since > DAY_MS) quarn.jobs.delete(id);
+  });
+}
+
 /** Records that a print failed, whatever its printer said; whether it was queued again. */
 export function markFailed(
   quarn: Quarn,

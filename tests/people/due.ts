@@ -7,7 +7,6 @@ import type { Bed } from "../../protocol";
 import { setsOf } from "../../quarn/beds/sets";
 import type { Quarn } from "../../quarn/quarn";
 import { queued } from "../../quarn/queue/order";
-import { setAside } from "../../quarn/queue/set-aside";
 import { HEARD_MS } from "./play";
 
 // What has to be there at the end, as people meant it.
@@ -105,7 +104,7 @@ export function amiss(quarn: Quarn): string[] {
   const things = thingsOn(quarn.beds.list());
   const there = new Set(things);
   const times = (list: string[], bed: string) => list.filter((id) => id === bed).length;
-  const prints = [...quarn.jobs.list(), ...setAside(quarn).list()].map(({ bedId }) => bedId);
+  const prints = quarn.jobs.list().map(({ bedId }) => bedId);
   const isLost = (bed: string) => times(prints, bed) < times(taken, bed);
   const isMore = (bed: string) => times(prints, bed) > times(asked, bed);
   const ids = [...new Set(asked)];

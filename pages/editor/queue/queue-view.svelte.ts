@@ -1,11 +1,10 @@
-import { type Bed, JobState } from "../../../protocol";
+import type { Bed } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
 import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
-import { isRefusal } from "../document/failure-kinds";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
@@ -38,12 +37,11 @@ export class QueueView {
     this.#document = document;
   }
 
-  /** Plates that an edit has made or emptied stay in the view, though not queued. */
+  /** Plates that an edit has made stay in the view, though not queued. */
   keepUnqueued({ before, after }: Change): void {
     if (!this.arranging) return;
-    const emptied = this.shown.filter(({ items }) => items.length === 0);
-    const unqueued = [...newIn(before, after), ...emptied].map(({ id }) => id);
-    this.fresh = new Set([...this.fresh, ...unqueued]);
+    const made = newIn(before, after).map(({ id }) => id);
+    this.fresh = new Set([...this.fresh, ...made]);
   }
 
   /** A plate's place in the queue, counted from 1; 0 when it is not there. */
@@ -85,36 +83,21 @@ export class QueueView {
     return settled;
   }
 
-  /**
-   * Of the plates shown, those that were emptied lose their waiting prints, and those that hold parts
-   * and have no print wait for later.
-   */
+  /** Has plates of the view that hold parts and have no print wait for later. */
   async #settle(): Promise<void> {
     if (!this.arranging) return;
-    // With a plate's parts its prints may have come back.
+    // With a plate that undo brought back, its prints are there again.
     await this.#readQueue();
     // What is done meanwhile is followed by a save of its own, and by this.
     if (!this.#document.settled) return;
-    const shown = this.#document.onServer.filter(({ id }) => !this.hidden.has(id));
-    const emptied = new Set(shown.filter(({ items }) => items.length === 0).map(({ id }) => id));
-    const ofEmptied = live.queue.filter(
-      ({ state, bedId }) => state === JobState.QUEUED && emptied.has(bedId),
-    );
-    // Others may have put parts back on a plate since it was read, and its prints came with them.
-    if (ofEmptied.length > 0) await live.refreshBeds(ofEmptied.map(({ bedId }) => bedId));
-    const waiting = ofEmptied.filter(({ bedId }) => !live.bed(bedId)?.items.length);
-    const isUnqueued = ({ id }: Bed) =>
-      !emptied.has(id) && live.queue.every(({ bedId }) => bedId !== id);
-    const bedIds = shown.filter(isUnqueued).map(({ id }) => id);
-    try {
-      await Promise.all(waiting.map(({ id }) => cancel(id)));
-      if (bedIds.length > 0) await queue.enqueue({ bedIds, count: 1, later: true });
-    } finally {
-      if (waiting.length + bedIds.length > 0) await live.refreshQueue();
-      // Once it was queued, a plate leaves the view as any other does: when it prints.
-      const queued = new Set(live.queue.map(({ bedId }) => bedId));
-      this.fresh = new Set([...this.fresh].filter((id) => !queued.has(id)));
-    }
+    const isQueued = (id: string) => live.queue.some(({ bedId }) => bedId === id);
+    const bedIds = this.#document.onServer
+      .filter(({ id, items }) => items.length > 0 && !this.hidden.has(id) && !isQueued(id))
+      .map(({ id }) => id);
+    if (bedIds.length > 0)
+      await queue.enqueue({ bedIds, count: 1, later: true }).finally(() => live.refreshQueue());
+    // Once it was queued, a plate leaves the view as any other does: when it prints.
+    this.fresh = new Set([...this.fresh].filter((id) => !isQueued(id)));
   }
 
   async #readQueue(): Promise<void> {
@@ -123,9 +106,3 @@ export class QueueView {
     if (problem) throw new Error(detail || problem);
   }
 }
-
-/** Takes a print out of the queue, unless a printer or somebody else was quicker. */
-const cancel = (jobId: string) =>
-  queue.cancelJob({ jobId }).catch((failure) => {
-    if (!isRefusal(failure)) throw failure;
-  });
