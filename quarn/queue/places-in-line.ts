@@ -50,7 +50,7 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const held = isNext ? whyNoStart(quarn).value : plates;
   // Whoever has the codes set aside sees whose they are, and what they say.
   const reports = reporting.map((printer) => `${printer.name} reports: ${faultWords(printer)}`);
-  const waits = [held, ...reports].filter(Boolean).join(" · ");
+  const waits = [...reports, held].filter(Boolean).join(" · ");
   const waiting = able.length + reporting.length ? waits : whyNoTaker(quarn, bed);
   return { lines, waitingOnCodes: reporting.map(({ id }) => id), waiting };
 }

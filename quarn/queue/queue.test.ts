@@ -139,7 +139,7 @@ test("a print that waits says what for", async () => {
   await printers.setPlateClear({ printerId: rowan, clear: false });
   const clogged = "Birch reports: The nozzle is clogged.";
   const waiting = () => quarn.jobs.list()[0]?.waiting;
-  expect(waiting()).toBe(`Waits for a clear plate on Rowan · ${clogged}`);
+  expect(waiting()).toBe(`${clogged} · Waits for a clear plate on Rowan`);
   await printers.setBroken({ printerId: rowan, broken: true, note: "The fan" });
   expect(waiting()).toBe(clogged);
 });
