@@ -194,6 +194,13 @@ test("whether a plate is clear is seen without scrolling, however wide the cards
     await expect.poll(() => isSeen(plate), { message: `${width} × ${height}` }).toBe(true);
   }
 
+  // A fault stands below that, and its card may say no more than "Finished".
+  const id = await idOf("Alder");
+  await app.window.setViewportSize({ width: 1200, height: 780 });
+  await app.simulation({ printer: id, set: { errors: [{ code: "0500_4003", message: "Jam." }] } });
+  await expect.poll(() => isSeen(card("Alder").getByRole("button", { name: "Jam" }))).toBe(true);
+  await app.simulation({ printer: id, set: { errors: [] } });
+
   // Wherever the page is scrolled to, the sidebar leads to the first one that waits.
   const clear = button("Mark clear").first();
   await app.window.getByRole("article").last().scrollIntoViewIfNeeded();
