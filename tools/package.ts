@@ -87,6 +87,8 @@ try {
   const choice = values.folder ? onlyFolder : {};
   const made = await builder.build({ config, publish: "never", ...choice });
   console.log((values.folder ? [out] : made).join("\n"));
+  if (!quarn)
+    console.error("Its printers are simulated: --quarn FILE ships a server program that prints.");
 } catch (error) {
   const { message, code } = Object(error);
   const offline = /^E[A-Z_]+$/.test(code ?? "") && /getaddrinfo|connect/.test(message);

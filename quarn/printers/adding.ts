@@ -19,6 +19,9 @@ import { EXTERNAL, trayWith } from "./trays";
 /** How long somebody is at the screen of a new printer. */
 const SET_UP_MS = 40_000;
 
+/** Said of every printer that is found: whoever installed this may be looking for their own. */
+export const SIMULATED = " (simulated)";
+
 /** Addresses on the internet, where no printer is looked for. */
 const isFar = (host: string) =>
   /^\d+(\.\d+){3}$/.test(host) &&
@@ -82,7 +85,7 @@ export async function add(
   asked: { serial: string; host: string; accessCode: string },
 ): Promise<Printer> {
   const serial = asked.serial.trim().toUpperCase();
-  const host = asked.host.trim();
+  const host = asked.host.replace(SIMULATED, "").trim();
   const code = asked.accessCode.trim();
   if (!/^[0-9A-Z]{8,20}$/.test(serial)) throw invalid("That is not a serial number");
   if (!/^[0-9A-Za-z]{8}$/.test(code)) throw invalid("An access code is eight letters or digits");

@@ -3,7 +3,7 @@ import { callerOf, type Feature, serve } from "../feature";
 import type { Quarn } from "../quarn";
 import { withFields } from "../records";
 import { found, invalid, refusal } from "../refusals";
-import { add } from "./adding";
+import { add, SIMULATED } from "./adding";
 import { createPlate, putPlate, removePlate, updatePlate } from "./build-plates";
 import { importKinds, loadPlates, putKind, setChanger } from "./changers";
 import { report } from "./faults";
@@ -126,7 +126,7 @@ export const printers: Feature = {
             serial: id,
             name,
             model,
-            host,
+            host: host + SIMULATED,
             lanOnly,
             added: quarn.printers.has(id),
           })),
