@@ -38,9 +38,7 @@ const listIn = ({ folder }: Quarn) => join(folder, "marks");
 /** The marks that this program left. */
 function marksOf(quarn: Quarn): string[] {
   const list = listIn(quarn);
-  if (existsSync(list)) return readFileSync(list, "utf8").split("\n");
-  // Earlier versions kept them there.
-  return quarn.note<string[]>("marks at the files", []).value;
+  return existsSync(list) ? readFileSync(list, "utf8").split("\n") : [];
 }
 
 /** Whether others need the files in a folder too: the last mark there is theirs. */

@@ -85,8 +85,7 @@ export function linesBefore(
   lines.reverse().sort((a, b) => b.at - a.at);
   const { page, rest } = pageOf(lines, limit, ({ at }) => at);
   const events = page.map(({ at, kind, text, by = "", jobId = "" }) => ({
-    // Earlier versions wrote parts of milliseconds.
-    at: BigInt(Math.floor(at)),
+    at: BigInt(at),
     kind,
     by,
     text,

@@ -58,8 +58,7 @@ export function countLook(quarn: Quarn, check: JobCheck): void {
 /** Keeps the looks counted. To read all of them takes seconds after a year, so it is seldom done. */
 export function followLooks(quarn: Quarn): void {
   quarn.derive("looks by month", () => {
-    const hasMore = filesOf(quarn).partPictures();
-    if (hasMore || quarn.records.damagedFile || monthsOf(quarn).size === 0) countAll(quarn);
+    if (quarn.records.damagedFile || monthsOf(quarn).size === 0) countAll(quarn);
   });
 }
 

@@ -28,7 +28,7 @@ interface HandedOff {
   id: string;
   at: number;
   /** Where it goes back to when nobody starts it. */
-  later?: boolean;
+  later: boolean;
 }
 
 /** What is kept of a print beside its job. */
@@ -91,19 +91,6 @@ class PrintFiles {
       if (seen) yield seen;
     }
     yield* this.#latest.list();
-  }
-
-  /** Earlier versions kept the pictures with the rest; whether there were such. */
-  partPictures(): boolean {
-    const mixed = this.details.list().filter((print) => print.frames.length || print.checks.length);
-    for (const print of mixed) {
-      const seen = this.seenOf(print.job?.id ?? "");
-      const frames = [...seen.frames, ...print.frames];
-      const checks = [...seen.checks, ...print.checks];
-      this.keepSeen({ ...seen, frames, checks });
-      this.details.put({ ...print, frames: [], checks: [] });
-    }
-    return mixed.length > 0;
   }
 
   keepSources(jobId: string, bed: Bed): void {

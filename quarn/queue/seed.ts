@@ -24,7 +24,6 @@ import { summaryFor } from "./can-print";
 import { filesOf } from "./prints-kept";
 import { enqueue } from "./queue";
 import { keepPictures } from "./seen";
-import { layersOf } from "./starting";
 import { traysInUse } from "./used-trays";
 
 const HOUR = 3_600_000;
@@ -181,7 +180,7 @@ class Year {
     const length = slice.estimateSeconds * 1000 * (0.97 + roll() * 0.07) * (end.percent / 100);
     const endedAt = startedAt + length;
     if (endedAt > to) return undefined;
-    const total = layersOf(bed, slice);
+    const total = slice.layers;
     const job = this.#put(
       where,
       {
@@ -268,7 +267,7 @@ function printNow(quarn: Quarn, printer: Printer, bed: Bed, percent: number): vo
     name: bed.title,
     material: slice.material,
     seconds: slice.estimateSeconds,
-    layers: layersOf(bed, slice),
+    layers: slice.layers,
     changer: changerOf(printer),
   });
   const mark = create(PlateMarkSchema, { how: "print", at: job.startedAt });

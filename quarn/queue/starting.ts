@@ -1,23 +1,14 @@
 import { type Bed, type Job, JobState, type Printer, type SliceSummary } from "../../protocol";
-import { turnedBox } from "../beds/turned-box";
 import { noteDeed } from "../keeping/last-deed";
 import { changerOf } from "../printers/changers";
 import { begin, end, holdUntilKept, isSending } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { diskProblem } from "../refusals";
-import { fillingOf } from "../slicer/presets";
 import { isSliced, summaryFor } from "./can-print";
 import { queued } from "./order";
 import { chosenFor, takers, whyNoStart } from "./places-in-line";
 import { filesOf } from "./prints-kept";
 import { inItsFilaments, traysInUse } from "./used-trays";
-
-/** How many layers a bed prints in. An older slice does not tell, so its highest part does. */
-export function layersOf(bed: Bed, slice: SliceSummary): number {
-  if (slice.layers) return slice.layers;
-  const height = Math.max(1, ...bed.items.map((item) => turnedBox(item).z));
-  return Math.ceil(height / fillingOf(bed).layer - 0.001);
-}
 
 const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
   plateClear && !quarn.machines.get(id)?.run;
@@ -26,7 +17,7 @@ const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
 export function prepared(quarn: Quarn, job: Job, bed: Bed, slice: SliceSummary): Job {
   filesOf(quarn).keepSources(job.id, bed);
   const queue = { later: false, lines: [], waiting: "", waitingOnCodes: [] };
-  const print = { name: bed.title, slice, totalLayers: layersOf(bed, slice) };
+  const print = { name: bed.title, slice, totalLayers: slice.layers };
   return { ...job, ...queue, ...print, state: JobState.STARTING };
 }
 

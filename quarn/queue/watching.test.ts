@@ -2,7 +2,6 @@ import { setImmediate } from "node:timers/promises";
 import { create } from "@bufbuild/protobuf";
 import { expect, onTestFinished, test, vi } from "vitest";
 import {
-  GetJobResponseSchema,
   HistoryService,
   JobSchema,
   JobState,
@@ -13,7 +12,6 @@ import {
 import { printerOf } from "../printers/adding";
 import { found } from "../refusals";
 import { testQuarn } from "../test-quarn";
-import { filesOf } from "./prints-kept";
 
 const MINUTE = 60_000;
 
@@ -53,7 +51,7 @@ async function printing() {
 }
 
 test("without a key a print is recorded and not looked at; every half hour unless it is told", async () => {
-  const { quarn, client, pass } = await printing();
+  const { client, pass } = await printing();
   const settings = client(SettingsService);
   await pass(4);
   const unwatched = await pass(31);
@@ -73,15 +71,6 @@ test("without a key a print is recorded and not looked at; every half hour unles
   await settings.setVision({ clearKey: true });
   const forgotten = await pass(31);
   expect([forgotten.frames.length, forgotten.checks.length]).toEqual([4, 2]);
-  expect((await settings.getSettings({})).vision).toMatchObject(spent);
-
-  // As earlier versions kept them.
-  const files = filesOf(quarn);
-  const { frames, checks } = forgotten;
-  files.keepSeen(create(GetJobResponseSchema, { job: { id: "rack" } }));
-  files.details.put(create(GetJobResponseSchema, { job: { id: "rack" }, frames, checks }));
-  quarn.deriveAll();
-  expect(await client(HistoryService).getJob({ id: "rack" })).toEqual(forgotten);
   expect((await settings.getSettings({})).vision).toMatchObject(spent);
 });
 
