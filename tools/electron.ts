@@ -1,11 +1,14 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { registryElectron } from "./registry-electron";
+import { registryElectron, VERSION } from "./registry-electron";
 
 const PACKAGE = "node_modules/electron";
-/** Left where Electron's own site could not be reached: it is asked once for each installation. */
+/** Left where Electron's own site could not be reached: only `npm start` asks it again. */
 const UNREACHED = "node_modules/.quarn-no-electron";
+/** Has a fetch that fails say why: Node keeps that behind words that are always the same. */
+const WITH_REASON =
+  "data:text/javascript,const f=fetch;globalThis.fetch=(...a)=>f(...a).catch(e=>{throw e.cause||e})";
 
 const USUAL: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Electron.app/Contents/MacOS/Electron",
@@ -20,26 +23,33 @@ function ofPackage(): string | undefined {
 }
 
 function fetched(): string | undefined {
-  if (existsSync(UNREACHED)) return undefined;
-  console.error("Fetching Electron's program (once)…");
-  spawnSync(process.execPath, [join(PACKAGE, "install.js")], {
-    stdio: "ignore",
+  console.error("Fetching Electron's program…");
+  const install = ["--import", WITH_REASON, join(PACKAGE, "install.js")];
+  const { stderr, error } = spawnSync(process.execPath, install, {
+    encoding: "utf8",
+    stdio: ["ignore", "ignore", "pipe"],
     timeout: 10 * 60_000,
   });
   const file = ofPackage();
-  if (!file) writeFileSync(UNREACHED, "");
-  return file;
+  if (file) return file;
+  console.error(`It could not be fetched. ${error ?? stderr.split("\n")[0]}`);
+  writeFileSync(UNREACHED, "");
+  return undefined;
 }
 
-/** Electron's program, fetched at its first use. */
-export function electron(): string {
+/** Electron's program, fetched at its first use; where that failed, only with `again` once more. */
+export function electron(again = false): string {
   const program = USUAL[process.platform] ?? "electron";
   const { ELECTRON_OVERRIDE_DIST_PATH: elsewhere } = process.env;
   if (elsewhere) return resolve(elsewhere, program);
-  const own = ofPackage() ?? fetched();
+  const isTried = again || !existsSync(UNREACHED);
+  const own = ofPackage() ?? (isTried ? fetched() : undefined);
   if (own) return resolve(own);
   const folder = registryElectron();
-  if (folder) return join(folder, program);
+  if (folder) {
+    if (isTried) console.error(`quarn runs on Electron ${VERSION} instead.`);
+    return join(folder, program);
+  }
   throw new Error(
     "Electron's program cannot be fetched. Name the folder of one in ELECTRON_OVERRIDE_DIST_PATH.",
   );

@@ -93,7 +93,7 @@ delete env.ELECTRON_RUN_AS_NODE;
 
 if (account) Object.assign(env, await makersServices());
 
-const program = electron();
+const program = electron(true);
 const isSeen = hasScreen();
 provideFor(program, !isSeen);
 await build(["pages", "shell", "quarn", "engine"]);
