@@ -326,6 +326,7 @@ test("a face that was picked before the mark was moved again does not take it ba
   await pass(500);
   await Promise.all(picked);
   expect(document.itemOf("a")?.engravePlace?.x).toBe(2);
+  expect(editor.marks.placed.editing).toEqual({ item: "a", id: "" });
   const late = editor.marks.markOnFace("a", point, point);
   await editor.marks.markTo("a", "", place(9));
   await pass(500);

@@ -17,8 +17,6 @@ export interface MarkShape extends Pick<ItemMark, "id" | "uid" | "text" | "probl
   item: string;
   place: MarkPlace;
   box: Box;
-  /** Somebody wrote it or chose its place, and carries it from there. */
-  byHand: boolean;
 }
 
 interface Known {
@@ -48,11 +46,10 @@ export class ItemMarks {
   }
 
   shapes(items: readonly BedItem[]): MarkShape[] {
-    return items.flatMap((item) =>
-      this.of(item.id).flatMap(({ id, uid, text, problem, place, width: w, height: h }) => {
-        const byHand = isByHand(item, id);
-        return place ? { item: item.id, id, uid, text, problem, place, box: { w, h }, byHand } : [];
-      }),
+    return items.flatMap(({ id: item }) =>
+      this.of(item).flatMap(({ id, uid, text, problem, place, width: w, height: h }) =>
+        place ? { item, id, uid, text, problem, place, box: { w, h } } : [],
+      ),
     );
   }
 
@@ -128,13 +125,6 @@ export class ItemMarks {
     }
     this.known = known;
   }
-}
-
-function isByHand({ engravePlace, versionMark, codeMark }: BedItem, id: string): boolean {
-  if (id === "") return engravePlace !== undefined;
-  if (id === "version") return versionMark?.place !== undefined;
-  if (id === "codes") return codeMark?.place !== undefined;
-  return true;
 }
 
 function placedAt(mark: ItemMark, place: MarkPlace): ItemMark {

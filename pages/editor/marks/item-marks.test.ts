@@ -40,17 +40,6 @@ test("marks are asked for once, and again only for parts whose marks may differ"
   expect(marks.shapes([a, bare])).toMatchObject([{ item: "a", uid: true, box: { w: 9, h: 4 } }]);
 });
 
-test("marks are by hand where somebody wrote them or chose their place", () => {
-  const marks = new ItemMarks();
-  const ids = ["", "version", "codes", "t"];
-  marks.keep([["a", { key: "", marks: ids.map((id) => mark(id, 1)) }]]);
-  const byHand = (more?: Init) =>
-    marks.shapes([item("a", more)]).flatMap((shape) => (shape.byHand ? shape.id : []));
-  expect(byHand()).toEqual(["t"]);
-  const own = { place: place(1) };
-  expect(byHand({ engravePlace: place(1), versionMark: own, codeMark: own })).toEqual(ids);
-});
-
 test("a mark that was moved stays there whatever the engine still answers of before", async () => {
   const marks = new ItemMarks();
   marks.want([item("a")]);

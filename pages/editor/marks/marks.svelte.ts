@@ -77,6 +77,8 @@ export class Marks {
     if (this.#placing.get(mark) !== placing) return;
     this.#placing.delete(mark);
     await this.#edits.change([id], (now) => markAt(now, markTarget, place), "pick a face", began);
+    // It can be carried on from there.
+    this.placed.editing = { item: id, id: markTarget };
   }
 
   markTo(item: string, id: string, to: MarkPlace): Promise<void> {

@@ -27,7 +27,6 @@ function mark(id: string, x: number, y: number, more: Partial<MarkShape> = {}): 
     problem: "",
     place,
     box: { w: 8, h: 4 },
-    byHand: true,
     ...more,
   };
 }
@@ -46,7 +45,7 @@ const told = () =>
   });
 
 test("a mark is carried over its face and stops at the edge, and its part stays", () => {
-  at.scene.setMarks([mark("", 3, 3)]);
+  at.scene.setMarks([mark("text", 3, 3)]);
   at.hover(top(2.7, 5));
   expect(cursor()).toBe("grab");
   at.press(top(5, 5));
@@ -54,31 +53,34 @@ test("a mark is carried over its face and stops at the edge, and its part stays"
   expect(drawn()).toEqual([[5, 5, 20.1]]);
   expect(at.told.mark).not.toHaveBeenCalled();
   // What the page says meanwhile does not take it out of the hand.
-  at.scene.setMarks([mark("", 3, 3)]);
+  at.scene.setMarks([mark("text", 3, 3)]);
   expect(drawn()).toEqual([[5, 5, 20.1]]);
   at.move(top(7, 60));
   at.release(top(7, 60));
   // 1.53 mm around it stay clear.
-  expect(told()).toEqual([["cube", "", true, 5, expect.closeTo(14.3, 0), 4]]);
+  expect(told()).toEqual([["cube", "text", false, 5, expect.closeTo(14.3, 0), 4]]);
   expect(drawn()).toEqual([[5, told()[0]?.[4], 20.1]]);
   expect(at.told.change).not.toHaveBeenCalled();
 });
 
-test("a press where quarn put a mark is for the part, unless that mark is outlined", () => {
-  at.scene.setMarks([mark("", 3, 3, { byHand: false })]);
-  const dragged = () => {
-    at.press(top(5, 5));
-    at.move(top(7, 7));
-    at.release(top(7, 7));
-    return [at.told.change.mock.calls.length, told().length];
-  };
-  expect(dragged()).toEqual([1, 0]);
-  at.scene.editMark({ item: "cube", id: "" });
-  expect(dragged()).toEqual([1, 1]);
-  // Until other parts are chosen, too.
-  at.scene.setSelection(["cube", "other"]);
-  expect(dragged()).toEqual([2, 1]);
-});
+test.each(["", "version", "codes"])(
+  "a press on what quarn cuts by itself (%j) is for the part, unless that is outlined",
+  (id) => {
+    at.scene.setMarks([mark(id, 3, 3)]);
+    const dragged = () => {
+      at.press(top(5, 5));
+      at.move(top(7, 7));
+      at.release(top(7, 7));
+      return [at.told.change.mock.calls.length, told().length];
+    };
+    expect(dragged()).toEqual([1, 0]);
+    at.scene.editMark({ item: "cube", id });
+    expect(dragged()).toEqual([1, 1]);
+    // Until other parts are chosen, too.
+    at.scene.setSelection(["cube", "other"]);
+    expect(dragged()).toEqual([2, 1]);
+  },
+);
 
 test("a click chooses the mark on top and its part, and then its corner sizes it", () => {
   at.scene.setMarks([mark("", 3, 3), mark("text", 3, 3)]);
@@ -96,7 +98,7 @@ test("a click chooses the mark on top and its part, and then its corner sizes it
 });
 
 test("Escape puts a mark back, then edits none, then chooses none", () => {
-  at.scene.setMarks([mark("", 3, 3)]);
+  at.scene.setMarks([mark("text", 3, 3)]);
   at.scene.setSelection(["cube"]);
   at.press(top(5, 5));
   at.move(top(7, 7));

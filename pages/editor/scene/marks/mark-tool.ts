@@ -11,6 +11,8 @@ const REACH = 11;
 /** How near to its plane, and how far beside its box, a mark is still pressed, in mm. */
 const ON_FACE = 0.6;
 const SPARE = 0.4;
+/** What quarn cuts into parts by itself. */
+const OWN = ["", "version", "codes"];
 
 /** The marks on the parts of a scene, and the pointer's work on them. */
 export class MarkTool {
@@ -120,9 +122,10 @@ export class MarkTool {
   #under(hit: Hit | undefined): MarkShape | undefined {
     if (!hit?.view.part) return undefined;
     const point = hit.view.mesh.worldToLocal(hit.point.clone());
-    return this.#shapes.findLast(({ item, id, place, box: { w, h }, byHand }) => {
-      // Where quarn put a mark, mostly in its middle, the part is pressed.
-      if (item !== hit.view.id || !(byHand || isSame({ item, id }, this.#edited))) return false;
+    return this.#shapes.findLast(({ item, id, place, box: { w, h } }) => {
+      if (item !== hit.view.id) return false;
+      // They mostly lie in the middle, where the part is pressed.
+      if (OWN.includes(id) && !isSame({ item, id }, this.#edited)) return false;
       const origin = originOf(place);
       const { x, y, z } = nOf(place);
       const off = point
