@@ -97,6 +97,16 @@ test("a click chooses the mark on top and its part, and then its corner sizes it
   expect(told()).toEqual([["cube", "text", false, 3, 3, 4.51]]);
 });
 
+test("an outlined mark that is seen small is still carried by its middle", () => {
+  at.scene.setMarks([mark("", 3, 3, { box: { w: 2, h: 1 } })]);
+  at.scene.editMark({ item: "cube", id: "" });
+  const cursors = [3.2, 4, 4.8, 6].map((x) => {
+    at.hover(top(x, 3.5));
+    return cursor();
+  });
+  expect(cursors).toEqual(["grab", "grab", "nwse-resize", "nwse-resize"]);
+});
+
 test("Escape puts a mark back, then edits none, then chooses none", () => {
   at.scene.setMarks([mark("text", 3, 3)]);
   at.scene.setSelection(["cube"]);

@@ -104,9 +104,14 @@ export class MarkTool {
     const shape = this.#shapes.find((one) => isSame(one, this.#edited));
     const view = shape && this.#stage.parts.get(shape.item);
     if (!shape || !view?.part) return undefined;
-    const { x, y, z } = moved(shape.place, shape.box.w, shape.box.h);
-    const corner = view.mesh.localToWorld(new Vector3(x, y, z));
-    return this.#away(corner, event) <= REACH ? shape : undefined;
+    const { w, h } = shape.box;
+    const away = (a: number, b: number) => {
+      const { x, y, z } = moved(shape.place, a, b);
+      return this.#away(view.mesh.localToWorld(new Vector3(x, y, z)), event);
+    };
+    const corner = away(w, h);
+    // Seen small, a mark lies within reach of its corner and is still to be carried.
+    return corner <= REACH && corner < away(w / 2, h / 2) ? shape : undefined;
   }
 
   /** How far from the pointer a point of the view is seen, in px. */
