@@ -89,7 +89,7 @@ function recolored(item: BedItem, from: Bed, to: Bed, catalog: Catalog | undefin
 
 export function patched(item: BedItem, patch: PartPatch): BedItem {
   const { overrides, removeOverrides = [], removeVolumes = [], clearSupportPaint, ...own } = patch;
-  const result = having(item, clearSupportPaint ? { ...unpainted(item), ...own } : own);
+  const result = having(item, clearSupportPaint ? { supportPaint: undefined, ...own } : own);
   if (removeVolumes.length > 0)
     result.volumes = item.volumes.filter(({ id }) => !removeVolumes.includes(id));
   const kept = Object.entries(item.overrides).filter(([key]) => !removeOverrides.includes(key));
@@ -105,13 +105,5 @@ export function paintOn(item: BedItem, { added, removed }: Painted): Partial<Bed
   const { faces = [], belowMm = 0 } = added.length > 0 ? {} : (item.supportPaint ?? {});
   const isPainted = added.length + removed.length + faces.length > 0 || belowMm !== 0;
   const paint = { triangles: added, blocked: removed, faces, belowMm };
-  return isPainted ? { supportPaint: create(SupportPaintSchema, paint) } : unpainted(item);
+  return { supportPaint: isPainted ? create(SupportPaintSchema, paint) : undefined };
 }
-
-/**
- * Takes all paint off a part. Where supports stand only where it is painted, an empty paint stays:
- * without any they would stand everywhere.
- */
-const unpainted = ({ supportPaint, supportsOnlyMarked }: BedItem): Partial<BedItem> => ({
-  supportPaint: supportPaint && supportsOnlyMarked ? create(SupportPaintSchema) : undefined,
-});
