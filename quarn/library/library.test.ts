@@ -4,9 +4,12 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import {
   BedSchema,
   BedService,
+  BedState,
   DeriveState,
   type FileRef,
   FileRefSchema,
+  JobSchema,
+  JobState,
   LibraryService,
   NewPartSchema,
   type OnshapeRef,
@@ -168,6 +171,9 @@ test("a part of which a newer version was brought in is up to date, and moves on
   expect(anew?.entry).toMatchObject({ latest: { number: 2 }, update: { changed: false } });
   const listed = async () => (await library.listPartBeds({ entryId })).beds;
   expect(await listed()).toMatchObject([{ behind: true, suggested: true }]);
+  const failed = { id: "print", bedId: bed.id, state: JobState.FAILED, endedAt: 1n };
+  quarn.change(() => quarn.jobs.put(create(JobSchema, failed)));
+  expect(await listed()).toMatchObject([{ state: BedState.FAILED, suggested: true }]);
   const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
   expect(created).toBe(false);
   expect(moved).toMatchObject([{ moved: true, replaced: 1, unpainted: 1 }]);

@@ -54,7 +54,8 @@ export function bedsWith(quarn: Quarn, entryId: string): PartBed[] {
         behind: isBehind,
         // What is still to be printed is most likely wanted in its new shape.
         suggested:
-          (isBehind || isChanged) && (bed.state === BedState.QUEUED || bed.state === BedState.HELD),
+          (isBehind || isChanged) &&
+          [BedState.HELD, BedState.QUEUED, BedState.FAILED].includes(bed.state),
         copies: copies.length,
       });
     })

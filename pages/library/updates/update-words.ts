@@ -19,7 +19,7 @@ export function needsCheck(entry: Entry, now: number): boolean {
 export function needsUpdate({ state, items }: Bed, { id, latest }: Entry): boolean {
   const isOld = (number: number) => number > 0 && number < (latest?.number ?? 0);
   return (
-    (state === BedState.HELD || state === BedState.QUEUED) &&
+    [BedState.HELD, BedState.QUEUED, BedState.FAILED].includes(state) &&
     items.some(({ entryId, revisionNumber }) => entryId === id && isOld(revisionNumber))
   );
 }

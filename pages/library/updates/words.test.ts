@@ -46,6 +46,7 @@ test("a bed is to be updated while it is still to print, with an older revision"
     [BedState.HELD, 1, true],
     [BedState.QUEUED, 1, true],
     [BedState.QUEUED, 2, false],
+    [BedState.FAILED, 1, true],
     [BedState.PRINTED, 1, false],
   ];
   for (const [state, revisionNumber, isMeant] of cases) {
