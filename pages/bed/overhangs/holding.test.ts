@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { read } from "../../../geometry/part-mesh";
 import { block, stlOf } from "../../../geometry/test-stl";
 import { BedItemSchema, BedSchema, FindingCellsSchema, Supports } from "../../../protocol";
-import type { SupportKey } from "../../../rules/support-kinds";
+import { kindOf, type SupportKey } from "../../../rules/support-kinds";
 import { patched } from "../../editor/edits/part-edits";
 import { holdUp } from "./holding";
 import { trianglesUnder } from "./triangles-under";
@@ -59,7 +59,8 @@ test("an overhang let go loses its paint and nothing else", () => {
     supports: Supports.TREE,
     supportPaint: { triangles: [], blocked: [9], belowMm: 4 },
   });
-  const held = hold({}, "normal");
-  const { supportPaint: _, ...others } = held;
-  expect(hold(held, "off")).toEqual(others);
+  // Nor does the part get supports elsewhere once the last of it is gone.
+  const bare = hold(hold({}, "normal"), "off");
+  expect(bare.supportPaint).toBeUndefined();
+  expect(kindOf(bare, off).automatic).toBe(false);
 });
