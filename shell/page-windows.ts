@@ -1,5 +1,3 @@
-import { relative } from "node:path";
-import { fileURLToPath, pathToFileURL } from "node:url";
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme, shell } from "electron";
 import type { Pushes } from "../bridge/bridge";
 import { type PushName, pushes } from "../bridge/channels";
@@ -11,6 +9,7 @@ import { offerEditing } from "./text-menu";
 import { noteUnsaved } from "./unsaved-work";
 
 /** Both pages are one document, which draws what its name asks for. */
+const DOCUMENT = "pages://quarn/index.html";
 type PageName = "window" | "panel";
 
 /** Before a lost page is loaded again; should it be lost at each start, it is at least not in a rush. */
@@ -19,7 +18,6 @@ const RECOVER_MS = 1000;
 const pages = new Map<PageName, BrowserWindow>();
 /** Where the pages that are starting anew are to go once they hear again. */
 const held = new Map<PageName, Navigation[]>();
-const documentFile = () => built("pages", "index.html");
 let leaving = false;
 
 /** The window of a page, while it exists. */
@@ -149,18 +147,10 @@ function load(window: BrowserWindow, name: PageName): Promise<void> {
   // What the former document held has gone with it.
   window.webContents.on("did-navigate", () => noteUnsaved(window, ""));
   window.webContents.on("dom-ready", () => release(name));
-  // `loadFile` would misread a folder with a "%" in its name.
-  return window.loadURL(`${pathToFileURL(documentFile())}#${name}`);
+  return window.loadURL(`${DOCUMENT}#${name}`);
 }
 
-function isDocument(address: string): boolean {
-  try {
-    // Windows writes a drive's letter now large, now small, and `relative` does not mind.
-    return relative(documentFile(), fileURLToPath(address)) === "";
-  } catch {
-    return false;
-  }
-}
+const isDocument = (address: string) => address.split("#", 1)[0] === DOCUMENT;
 
 interface Sender {
   sender: Electron.WebContents;

@@ -15,7 +15,6 @@ vi.mock("electron", async () => {
         this.on("open", handler);
       },
     });
-    loadFile = async () => {};
   }
   return {
     app: { getAppPath: () => "/app" },
@@ -26,7 +25,14 @@ vi.mock("electron", async () => {
 });
 vi.mock("./forwarding/scheme", () => ({ endStreams: () => {} }));
 
-const page = "file:///app/build/pages/index.html#window";
+const page = "pages://quarn/index.html#window";
+const ELSEWHERE = [
+  "pages://quarn/assets/index.js",
+  "pages://quarn/index.html?#window",
+  "file:///home/me/dropped.html",
+  "about:blank",
+  "https://example.com",
+];
 const { window } = makePage("window", {});
 
 test("only our own document in our own window is heard", async () => {
@@ -44,8 +50,7 @@ test("only our own document in our own window is heard", async () => {
     [{}, ours],
     [window.webContents, null],
     [window.webContents, { url: page, parent: {} }],
-    [window.webContents, { url: "file:///home/me/dropped.html", parent: null }],
-    [window.webContents, { url: "https://example.com", parent: null }],
+    ...ELSEWHERE.map((url): [unknown, object] => [window.webContents, { url, parent: null }]),
   ];
   for (const [sender, frame] of strangers) {
     expect(() => send("quarn:places", sender, frame)).toThrow("Only quarn's own pages");
@@ -60,11 +65,7 @@ test("a window stays on our document, and only the web's own addresses leave it"
     window.webContents.emit("will-navigate" as never, event as never);
     return event.preventDefault.mock.calls.length > 0;
   };
-  expect([page, "file:///home/me/dropped.html", "https://example.com"].map(stays)).toEqual([
-    false,
-    true,
-    true,
-  ]);
+  expect([page, ...ELSEWHERE].filter(stays)).toEqual(ELSEWHERE);
   for (const url of ["https://example.com", "http://example.com", "file:///bin/sh"]) {
     window.webContents.emit("open" as never, { url } as never);
   }

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { createInterface } from "node:readline";
+import { pathToFileURL } from "node:url";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { electron } from "../tools/electron";
 import { type Application, openApplication } from "./application";
@@ -79,6 +80,17 @@ test("a new computer opens its window, and a later launch hands over its files a
     const title = await app.window.evaluate(() => document.title);
     expect(title).toMatch(/base-uri.*form-action/);
   });
+
+  // Nor does it run what lies on the computer.
+  writeFileSync(join(folder, "script.js"), "");
+  const run = (src: string) =>
+    new Promise((done) => {
+      const script = Object.assign(document.createElement("script"), { src });
+      for (const how of ["load", "error"]) script.addEventListener(how, () => done(how));
+      document.head.append(script);
+    });
+  const script = pathToFileURL(join(folder, "script.js")).href;
+  expect(await app.window.evaluate(run, script)).toBe("error");
 
   // It ends for good, so that the next launch is not handed to one that is about to.
   await app.window.evaluate(() => window.quarn.quit()).catch(() => {});

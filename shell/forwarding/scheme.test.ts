@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { gzipSync } from "node:zlib";
@@ -11,15 +12,16 @@ import { endStreams, handleScheme } from "./scheme";
 const shell = vi.hoisted(() => ({
   settings: { server: "", token: "", account: false },
   handle: undefined as unknown as (request: Request) => Promise<Response>,
+  files: new Map<string, (request: { url: string }, give: (file: object) => void) => void>(),
 }));
 vi.mock("../config", () => ({ config: () => shell.settings, isHost: () => false }));
 vi.mock("electron", () => ({
-  app: { getPath: () => "/nowhere" },
+  app: { getPath: () => "/nowhere", getAppPath: () => "/app" },
   protocol: {
     handle: (_scheme: string, handle: typeof shell.handle) => {
       shell.handle = handle;
     },
-    registerFileProtocol: () => true,
+    registerFileProtocol: shell.files.set.bind(shell.files),
   },
 }));
 
@@ -197,6 +199,28 @@ test.each([
   if (refusal) return expect(answer).rejects.toThrow(refusal);
   expect((await answer).status).toBe(200);
   expect(asked.map(({ headers }) => headers.authorization)).toEqual(["Bearer secret", undefined]);
+});
+
+test("pages are given what they were built to, and no other file", () => {
+  const given = (path: string) => {
+    const give = vi.fn();
+    shell.files.get("pages")?.({ url: `pages://quarn/${path}` }, give);
+    return give.mock.lastCall?.[0];
+  };
+  expect(given("index.html#panel")).toEqual({ path: join("/app/build/pages/index.html") });
+  expect(given("assets/a.svelte-B_1-.js")).toEqual({
+    path: join("/app/build/pages/assets/a.svelte-B_1-.js"),
+  });
+  for (const path of [
+    "",
+    "assets/..",
+    "../shell/main.cjs",
+    "assets/%2e%2e/%2e%2e/shell/main.cjs",
+    "assets/a%2f..%2f..%2f..%2fshell%2fmain.cjs",
+    "assets/a\\..\\..\\..\\shell\\main.cjs",
+    "assets/a.js%00",
+  ])
+    expect(given(path), path).toEqual({ error: -6 });
 });
 
 test("without a server a call gets a protocol error, anything else a plain one", async () => {

@@ -1,5 +1,6 @@
 import { protocol } from "electron";
 import { cachedBlob, KEPT, keptFile } from "../blob-cache";
+import { built } from "../installation";
 import { Away, away, wantsPicture } from "../missing-drive";
 import { followed } from "./followed";
 import { described, failed, isStream, messageOf, serverHop } from "./network-errors";
@@ -27,15 +28,21 @@ export function registerScheme() {
     stream: true,
     corsEnabled: true,
   };
-  protocol.registerSchemesAsPrivileged(["api", KEPT].map((scheme) => ({ scheme, privileges })));
+  const schemes = ["api", KEPT, "pages"];
+  protocol.registerSchemesAsPrivileged(schemes.map((scheme) => ({ scheme, privileges })));
 }
 
 export function handleScheme() {
+  const FILE_NOT_FOUND = -6;
   protocol.handle("api", async (request) => open(await answer(request)));
   protocol.registerFileProtocol(KEPT, ({ url }, give) => {
     const path = keptFile(url);
-    const FILE_NOT_FOUND = -6;
     give(path ? { path, headers: CORS } : { error: FILE_NOT_FOUND });
+  });
+  // Were the pages files to Chromium, they could load every other one of the computer.
+  protocol.registerFileProtocol("pages", ({ url }, give) => {
+    const [, file] = /^pages:\/\/quarn\/(index\.html|assets\/\w[\w.-]*)(#|$)/.exec(url) ?? [];
+    give(file ? { path: built("pages", file) } : { error: FILE_NOT_FOUND });
   });
 }
 
