@@ -91,7 +91,8 @@ test.runIf(process.platform === "linux")(
       ...["--account", "https://account.example"],
     ]);
     // It may run as Node, for the server program that simulates, and take neither options nor a debugger.
-    expect(FUSES.exec(readFileSync(program, "latin1"))?.[1]).toMatch(/^110001/);
+    // A page that is a file may do no more than in a browser.
+    expect(FUSES.exec(readFileSync(program, "latin1"))?.[1]).toMatch(/^110001.0/);
     writeFileSync(join(folder, "node"), "#!/bin/sh\nexit 127", { mode: 0o755 });
     const env = { PATH: `${folder}:${process.env.PATH}` };
     const { stdout } = await promisify(execFile)(inBuild("resources/bin/quarn"), { env });

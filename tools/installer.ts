@@ -78,8 +78,7 @@ export function installerOf({
       // Linux programs have no place for the sum that it compares with.
       enableEmbeddedAsarIntegrityValidation: process.platform !== "linux",
       onlyLoadAppFromAsar: true,
-      // The pages are files that load others.
-      grantFileProtocolExtraPrivileges: true,
+      grantFileProtocolExtraPrivileges: false,
       resetAdHocDarwinSignature: process.platform === "darwin",
     },
     protocols: [{ name: "quarn", schemes: ["quarn"] }],
