@@ -40,6 +40,8 @@ test("a double click and a held key press once, unless each press counts there",
     [() => press(200, ["off", "switch"]), ["off click"]],
     [() => press(200, ["switch", "switch"]), ["switch click", "switch click", "switch dblclick"]],
     [() => press(200, ["more", "fewer"]), ["more click", "fewer click", "fewer dblclick"]],
+    // Whoever means each press takes a little longer.
+    [() => press(400, ["off", "off"]), ["off click", "off click", "off dblclick"]],
     // Whoever clears a list goes on as soon as the next thing is there.
     [() => press(400, ["off", "text", "more"]), ["off click", "text click", "more click"]],
     [() => press(200, ["off", "more"], 40), ["off click", "more click"]],

@@ -7,10 +7,8 @@ const SHOWS =
 const THING = "button, a, input, select, textarea, label, [data-item], [role=option], [role=row]";
 const TYPED_IN = 'textarea, [contenteditable="true"]';
 
-/** How long the second press of a double click may take. */
-const DOUBLE_MS = 500;
-/** The same on what came into the place of the first thing: whoever clears a list presses when it is there. */
-const NEXT_MS = 350;
+/** How long the second press of a double click may take: whoever means each press is slower. */
+const DOUBLE_MS = 350;
 /** How far the hand may have moved between the two, in pixels. */
 const NEAR = 12;
 
@@ -35,7 +33,7 @@ export function countPresses(): void {
     isPair = last?.on === on;
     press = "counts";
     if (isPair && pause < DOUBLE_MS && !on?.closest(`${REPEATS}, ${SHOWS}`)) press = "repeated";
-    if (!isPair && pause < NEXT_MS && isNear) press = "missed";
+    if (!isPair && pause < DOUBLE_MS && isNear) press = "missed";
     if (press === "counts") last = { on, x, y, at };
     if (press === "missed") event.stopPropagation();
   };
