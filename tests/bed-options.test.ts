@@ -143,10 +143,15 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   const edge = app.window.getByRole("separator", { name: "Resize the side pane" });
   const strip = app.window.getByRole("tablist", { name: "The plates" });
   const besideCards = { position: { x: 2, y: 2 } };
+  const lookAtChoices = async () => {
+    await choice("Infill").click();
+    await keyboard.press("Escape");
+  };
   for (const press of [
     () => button("History").focus(),
     () => edge.click(),
     () => strip.click(besideCards),
+    lookAtChoices,
   ]) {
     await press();
     await keyboard.press("p");
@@ -154,6 +159,8 @@ test("keys are for the plates from their heading and buttons, and for a list in 
     await keyboard.press("Escape");
     expect(await isOn("Move parts")).toBe("true");
   }
+  await keyboard.press("Tab");
+  await choice("Walls").and(app.window.locator(":focus")).waitFor();
 
   const tab = app.window.getByRole("tab", { selected: true });
   await tab.filter({ hasText: "2 parts" }).waitFor();
