@@ -108,6 +108,16 @@ test("a launch's file is in front, shows its part in 3D, and goes on a new bed",
   await tab("quarn").waitFor();
   await heading("Queue").waitFor();
   await window.getByRole("region", { name: "New notifications" }).waitFor();
+
+  // The key that closes a file is not for the bed behind it.
+  await app.desktop({ do: "menu", item: "View/Back" });
+  await heading("Bracket").waitFor();
+  await window.keyboard.press("ControlOrMeta+a");
+  await window.getByRole("radio", { name: "1 part" }).waitFor();
+  await window.getByRole("tab", { name: "Bracket.stl" }).click();
+  await window.keyboard.press("Delete");
+  await tab("Bracket").waitFor();
+  expect(await tab("Bracket").textContent()).toContain("1 part");
 });
 
 test("the server program ends and starts again, and what is being typed stays", async () => {
