@@ -8,7 +8,7 @@ const THING = "button, a, input, select, textarea, label, [data-item], [role=opt
 const TYPED_IN = 'textarea, [contenteditable="true"]';
 
 /** How long the second press of a double click may take: whoever means each press is slower. */
-const DOUBLE_MS = 350;
+export const DOUBLE_MS = 350;
 /** How far the hand may have moved between the two, in pixels. */
 const NEAR = 12;
 

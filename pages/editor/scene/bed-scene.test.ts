@@ -213,6 +213,9 @@ test("a click lays a part on its face; a drag from there only turns the view", a
   at.release(front);
   expect(at.told.change).not.toHaveBeenCalled();
   at.click(front);
+  // Many people press everything twice.
+  at.click(front);
+  expect(at.told.change).toHaveBeenCalledOnce();
   const [{ rotation, ...place } = {} as PlaceChange] = told();
   const down = new Vector3(0, -1, 0).applyQuaternion(rotation as NonNullable<typeof rotation>);
   expect(down.z).toBeCloseTo(-1);

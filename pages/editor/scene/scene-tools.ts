@@ -1,3 +1,4 @@
+import { DOUBLE_MS } from "../../kit/presses";
 import { Brush } from "./brush";
 import { isTool, type Tool } from "./brushes";
 import type { Choice } from "./choice";
@@ -28,6 +29,8 @@ export class SceneTools {
   readonly #face: FaceLight;
   #mode: Mode = "move";
   #markCursor = "";
+  /** When a part was last laid on a face. */
+  #laid = Number.NEGATIVE_INFINITY;
 
   constructor(stage: Stage, choice: Choice, edits: SceneEdits, events: BedSceneEvents) {
     this.#stage = stage;
@@ -90,7 +93,8 @@ export class SceneTools {
     const hit = this.#stage.hit(event);
     if (this.#mode === "move") return this.#grab(event, hit);
     if (!hit) return undefined;
-    const act = this.#mode === "lay" ? () => this.#layOn(hit) : () => this.#markOn(hit);
+    const lay = () => this.#layOn(hit, event.timeStamp);
+    const act = this.#mode === "lay" ? lay : () => this.#markOn(hit);
     // A drag from there turns the view, to look for another face.
     return { takes: false, end: (_, isClick) => isClick && act() };
   }
@@ -147,9 +151,12 @@ export class SceneTools {
     return new Stroke(this.#stage, this.#edits, this.brush, tool, event, hit);
   }
 
-  #layOn({ view, triangle }: Hit): void {
+  #layOn({ view, triangle }: Hit, at: number): void {
     const place = laidOnFace(view, triangle);
-    if (place) this.#edits.move([place]);
+    // The second press of a double click is on the face that the first one brought there.
+    if (!place || at - this.#laid < DOUBLE_MS) return;
+    this.#laid = at;
+    this.#edits.move([place]);
   }
 
   /** While parts are chosen, only their faces count. */
