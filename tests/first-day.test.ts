@@ -141,6 +141,20 @@ test("a small part is dragged by its middle", async () => {
   await expect.poll(async () => (await part("Tag"))?.placement?.x).not.toBe(before);
 });
 
+test("a copied part is pasted once, however long the keys are held down", async () => {
+  const { keyboard } = app.window;
+  await keyboard.press("ControlOrMeta+a");
+  await keyboard.press("ControlOrMeta+c");
+  await keyboard.down("ControlOrMeta");
+  for (let times = 0; times < 4; times++) await keyboard.down("v");
+  await keyboard.up("v");
+  await keyboard.up("ControlOrMeta");
+  await holds("2 parts");
+  // Further copies would be taken back first.
+  await app.desktop({ do: "menu", item: "Edit/Undo" });
+  await holds("1 part");
+});
+
 test("a plate that waits to be cleared is cleared", async () => {
   await app.window.getByText("A plate waits to be cleared").click();
   await button("Mark clear").first().click();

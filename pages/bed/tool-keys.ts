@@ -65,6 +65,8 @@ export function keyed(page: BedPage, event: KeyboardEvent): void {
     if (!page.sliced) page.view?.chooseAll();
     return;
   }
+  // Held down, it pastes once.
+  if (isHeld && key.toLowerCase() === "v" && event.repeat) event.preventDefault();
   if (!meantForView(event) && !isPlain(event)) return;
   if ((!isHeld && press(page, event)) || (!page.sliced && page.view?.press(event)))
     event.preventDefault();
