@@ -2,6 +2,8 @@ import type { Locator } from "playwright-core";
 
 /** As fast as hands are. What came of the first press is mostly drawn by the second. */
 const APART_MS = 150;
+/** Whoever means the next press takes longer. */
+const NEXT_MS = 500;
 
 /** Presses a thing twice. The page is told when, so it stays one double click however busy the computer is. */
 export async function doubleClick(target: Locator): Promise<void> {
@@ -20,6 +22,6 @@ export async function doubleClick(target: Locator): Promise<void> {
       );
     await new Promise((done) => setTimeout(done, APART_MS));
   }
-  await Promise.all(pressed);
+  await Promise.all([...pressed, new Promise((done) => setTimeout(done, NEXT_MS))]);
   await mouse.detach();
 }
