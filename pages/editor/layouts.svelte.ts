@@ -196,14 +196,14 @@ export class Layouts {
     }
   }
 
-  /** Parts that are kept for later, or not queued, would print on a plate that is ready. */
-  readonly #readiness = ({ id }: Bed) =>
-    this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
-
-  /** What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. */
-  #sharesWith(plate: Bed): string {
+  /**
+   * What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. Parts
+   * kept for later would print on a plate that is ready.
+   */
+  #sharesWith({ id, groupId }: Bed): string {
     const { arranging, hidden } = this.#queueView;
-    return !arranging || hidden.has(plate.id) ? plate.groupId : this.#readiness(plate);
+    if (!arranging || hidden.has(id)) return groupId;
+    return this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
   }
 
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
@@ -225,7 +225,9 @@ export class Layouts {
     return this.#layout(what, async (plates) => {
       const isFree = ({ id, state }: Bed) =>
         on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
-      const groups = grouped(plates.filter(isFree), this.#readiness).values();
+      // What is kept for later, or not queued, would print on a plate that is ready.
+      const queuePart = ({ id }: Bed) => this.#queueView.queuePart(id);
+      const groups = grouped(plates.filter(isFree), queuePart).values();
       let result = plates;
       for (const pool of [...groups].flatMap(poolsOf)) {
         const lying = what === "oriented" ? await eachOnBestFaces(pool) : pool;

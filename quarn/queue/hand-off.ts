@@ -4,6 +4,7 @@ import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
 import { isSliced, summaryFor } from "./can-print";
 import { filesOf } from "./prints-kept";
+import { printable } from "./queue";
 import { pickable, prepared } from "./starting";
 
 function checkQueued({ state, name }: Job): void {
@@ -13,7 +14,7 @@ function checkQueued({ state, name }: Job): void {
 /** The sliced file of a queued print, for somebody to start it in Bambu Connect. */
 export async function handOff(quarn: Quarn, id: string): Promise<{ sha256: string; name: string }> {
   const job = found(quarn.jobs.get(id), "the print");
-  const bed = found(quarn.beds.get(job.bedId), "the bed");
+  const bed = printable(quarn, job.bedId);
   checkQueued(job);
   if (!isSliced(bed)) throw refusal(`${bed.title} is not sliced yet`);
   const [summary] = pickable(quarn, bed).flatMap(({ model }) => summaryFor(bed, model) ?? []);
@@ -27,6 +28,7 @@ export async function handOff(quarn: Quarn, id: string): Promise<{ sha256: strin
   quarn.change(() => {
     const now = found(quarn.jobs.get(id), "the print");
     checkQueued(now);
+    printable(quarn, now.bedId);
     quarn.jobs.put(prepared(quarn, now, bed, summary));
     filesOf(quarn).handOff(id, now.later);
   });

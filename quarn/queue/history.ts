@@ -190,7 +190,7 @@ function printsBySlice(quarn: Quarn): Map<string, Job[]> {
   const prints = new Map<string, Job[]>();
   for (const { job: { id = "" } = {}, slice } of filesOf(quarn).details.list()) {
     const job = quarn.jobs.get(id);
-    if (!job || !slice?.id) continue;
+    if (!job || !slice?.id || isHidden(quarn, job)) continue;
     const known = prints.get(slice.id);
     if (known) known.push(job);
     else prints.set(slice.id, [job]);

@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../protocol";
 import { driveAwayOf } from "../library/reading";
-import { faultWords } from "../printers/faults";
+import { blockingCodes, faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { isMeantFor, isSliced, obstacleOf, whyNone } from "./can-print";
 import { queued } from "./order";
@@ -49,7 +49,11 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
   const held = isNext ? whyNoStart(quarn).value : plates;
   // Whoever has the codes set aside sees whose they are, and what they say.
-  const reports = reporting.map((printer) => `${printer.name} reports: ${faultWords(printer)}`);
+  const reports = reporting.map((printer) => {
+    const codes = blockingCodes(printer);
+    const errors = printer.errors.filter(({ code }) => codes.includes(code));
+    return `${printer.name} reports: ${faultWords({ ...printer, errors })}`;
+  });
   const waits = [...reports, held].filter(Boolean).join(" · ");
   const waiting = able.length + reporting.length ? waits : whyNoTaker(quarn, bed);
   return { lines, waitingOnCodes: reporting.map(({ id }) => id), waiting };
@@ -69,7 +73,8 @@ function settle(quarn: Quarn): void {
   const places = new Map<string, number>();
   for (const job of [...ready, ...later]) {
     const bed = quarn.beds.get(job.bedId);
-    const standing = bed && !job.later ? standingOf(quarn, bed, places) : NOWHERE;
+    const isKept = job.later && bed?.items.length;
+    const standing = bed && !isKept ? standingOf(quarn, bed, places) : NOWHERE;
     const name = bed?.title ?? job.name;
     const target = bed?.target ?? job.target;
     if (!isSame(job, standing) || job.name !== name || job.target !== target)

@@ -490,9 +490,9 @@ test("a waiting print keeps its place whatever becomes of its bed, and starts on
   const other = { ...a, items: [{ ...a.items[0], id: "another part" }] } as Bed;
   for (const beds of [[a], [{ ...a, items: [] }], [other], [{ ...a, items: [] }]])
     expect(await save(...beds)).toBe("a,b,later a,later b");
-  expect((await queue.listQueue({})).jobs[0]).toMatchObject({
-    ...{ waiting: "It has no parts on it", lines: [], waitingOnCodes: [] },
-  });
+  const [ready, , later] = (await queue.listQueue({})).jobs;
+  for (const job of [ready, later])
+    expect(job).toMatchObject({ waiting: "It has no parts on it", lines: [], waitingOnCodes: [] });
   await client(PrinterService).setPlateClear({ printerId: idOf("Rowan"), clear: true });
   await vi.advanceTimersByTimeAsync(1000);
   const started = quarn.jobs.where("state", JobState.STARTING);

@@ -28,7 +28,7 @@ function newJob(quarn: Quarn, bed: Bed, later: boolean, attempt = 1): Job {
 }
 
 /** The bed, when there is something on it to print. */
-function printable(quarn: Quarn, id: string): Bed {
+export function printable(quarn: Quarn, id: string): Bed {
   const bed = found(quarn.beds.get(id), "the bed");
   if (!bed.items.length) throw refusal(`${bed.title} has no parts on it`);
   return bed;
@@ -81,14 +81,15 @@ const DAY_MS = 24 * 3_600_000;
 
 /** Takes off what has had no parts, or no bed, for a day: until then, undo may bring these back. */
 export function dropBare(quarn: Quarn): void {
-  let bareSince = new Map<string, number>();
+  const bareSince = quarn.note<Record<string, number>>("bare since", {});
   quarn.every(LOOK_MS, () => {
     const now = quarn.clock.now();
     const bare = quarn.jobs
       .by("state", JobState.QUEUED)
       .filter(({ bedId }) => !quarn.beds.get(bedId)?.items.length);
-    bareSince = new Map(bare.map(({ id }) => [id, bareSince.get(id) ?? now]));
-    for (const [id, since] of bareSince) if (now - since > DAY_MS) quarn.jobs.delete(id);
+    const known = bareSince.value;
+    bareSince.value = Object.fromEntries(bare.map(({ id }) => [id, known[id] ?? now]));
+    for (const { id } of bare) if (now - (known[id] ?? now) > DAY_MS) quarn.jobs.delete(id);
   });
 }
 
