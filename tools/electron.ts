@@ -24,7 +24,7 @@ function ofPackage(): string | undefined {
 
 function fetched(): string | undefined {
   console.error("Fetching Electron's program…");
-  const install = ["--import", WITH_REASON, join(PACKAGE, "install.js")];
+  const install = ["--no-warnings", "--import", WITH_REASON, join(PACKAGE, "install.js")];
   const { stderr, error } = spawnSync(process.execPath, install, {
     encoding: "utf8",
     stdio: ["ignore", "ignore", "pipe"],
