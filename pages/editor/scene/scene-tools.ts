@@ -29,8 +29,8 @@ export class SceneTools {
   readonly #face: FaceLight;
   #mode: Mode = "move";
   #markCursor = "";
-  /** When a part was last laid on a face. */
-  #laid = Number.NEGATIVE_INFINITY;
+  /** The part that was last laid on a face, and when. */
+  #laid = { id: "", at: 0 };
 
   constructor(stage: Stage, choice: Choice, edits: SceneEdits, events: BedSceneEvents) {
     this.#stage = stage;
@@ -154,8 +154,8 @@ export class SceneTools {
   #layOn({ view, triangle }: Hit, at: number): void {
     const place = laidOnFace(view, triangle);
     // The second press of a double click is on the face that the first one brought there.
-    if (!place || at - this.#laid < DOUBLE_MS) return;
-    this.#laid = at;
+    if (!place || (view.id === this.#laid.id && at - this.#laid.at < DOUBLE_MS)) return;
+    this.#laid = { id: view.id, at };
     this.#edits.move([place]);
   }
 

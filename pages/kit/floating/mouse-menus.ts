@@ -9,7 +9,7 @@ export const mouseMenus = (around: HTMLElement) =>
     const { target: menu, button } = event;
     if (button !== 0 || !(menu instanceof HTMLSelectElement)) return;
     event.preventDefault();
-    menu.focus();
+    menu.focus({ preventScroll: true });
     menu.blur();
     menu.showPicker();
   });
