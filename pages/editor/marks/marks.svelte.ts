@@ -44,7 +44,7 @@ export class Marks {
 
   /** Leaves the place of the parts' ids to the engine again. */
   uidBestFace(ids: readonly string[]): Promise<void> {
-    for (const id of ids) this.#placing.delete(`${id}/`);
+    this.#leave(ids, "");
     return this.#edits.change(ids, { engraveChoice: 0, engravePlace: undefined }, "best face");
   }
 
@@ -60,8 +60,14 @@ export class Marks {
   }
 
   partMarkIs(ids: readonly string[], which: string, mode: PartMarkMode): Promise<void> {
-    for (const id of ids) this.#placing.delete(`${id}/${which}`);
+    this.#leave(ids, which);
     return this.#edits.change(ids, partMark(which, mode));
+  }
+
+  /** Leaves a mark of these parts to the engine: where it lies then, the part is pressed again. */
+  #leave(ids: readonly string[], mark: string): void {
+    for (const id of ids) this.#placing.delete(`${id}/${mark}`);
+    this.placed.editing = undefined;
   }
 
   /** Places the mark that `markTarget` names on the face pressed, given in the part's own frame. */
