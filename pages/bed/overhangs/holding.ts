@@ -1,4 +1,4 @@
-import { type Bed, type BedItem, type FindingCells, Supports } from "../../../protocol";
+import type { Bed, BedItem, FindingCells } from "../../../protocol";
 import {
   kindOf,
   type SupportKey,
@@ -64,11 +64,7 @@ export function holdUp(
     }
   }
   const paint = paintOn(item, { added: ascending(added), removed: ascending(removed) });
-  if (way === "off") {
-    // Without any paint it would get supports everywhere, where it had them there alone.
-    const isLast = item.supportsOnlyMarked && !paint.supportPaint;
-    return isLast ? { ...paint, supports: Supports.OFF, supportsOnlyMarked: false } : paint;
-  }
+  if (way === "off") return paint;
   const supports = supportsOf(way);
   // A part that had none gets supports there alone.
   const onlyThere = supports !== item.supports && !kindOf(item, bed).automatic;

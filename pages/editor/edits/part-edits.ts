@@ -6,6 +6,8 @@ import {
   PlacementSchema,
   type Rotation,
   SupportPaintSchema,
+  Supports,
+  VolumeKind,
 } from "../../../protocol";
 import { having } from "../document/having";
 import { filamentIn, moveColor } from "./line-colors";
@@ -89,7 +91,7 @@ function recolored(item: BedItem, from: Bed, to: Bed, catalog: Catalog | undefin
 
 export function patched(item: BedItem, patch: PartPatch): BedItem {
   const { overrides, removeOverrides = [], removeVolumes = [], clearSupportPaint, ...own } = patch;
-  const result = having(item, clearSupportPaint ? { supportPaint: undefined, ...own } : own);
+  const result = having(item, clearSupportPaint ? { ...unpainted(item), ...own } : own);
   if (removeVolumes.length > 0)
     result.volumes = item.volumes.filter(({ id }) => !removeVolumes.includes(id));
   const kept = Object.entries(item.overrides).filter(([key]) => !removeOverrides.includes(key));
@@ -105,5 +107,15 @@ export function paintOn(item: BedItem, { added, removed }: Painted): Partial<Bed
   const { faces = [], belowMm = 0 } = added.length > 0 ? {} : (item.supportPaint ?? {});
   const isPainted = added.length + removed.length + faces.length > 0 || belowMm !== 0;
   const paint = { triangles: added, blocked: removed, faces, belowMm };
-  return { supportPaint: isPainted ? create(SupportPaintSchema, paint) : undefined };
+  return isPainted ? { supportPaint: create(SupportPaintSchema, paint) } : unpainted(item);
+}
+
+/** Takes all paint off a part. Where supports stood only there, it has none then: else they came everywhere. */
+function unpainted({ supportPaint, supportsOnlyMarked, volumes }: BedItem): Partial<BedItem> {
+  const isHeldElsewhere = volumes.some(({ kind }) => kind === VolumeKind.SUPPORT_ENFORCER);
+  const had = supportPaint && supportsOnlyMarked && !isHeldElsewhere;
+  return {
+    supportPaint: undefined,
+    ...(had && { supports: Supports.OFF, supportsOnlyMarked: false }),
+  };
 }
