@@ -5,7 +5,6 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { pathToFileURL } from "node:url";
 import type { Page } from "playwright-core";
 import { openApplication } from "../tests/application";
 import type { Figure } from "../tools/figure";
@@ -56,7 +55,6 @@ export default async function road(): Promise<Figure[]> {
   const data = mkdtempSync(join(tmpdir(), "quarn-road-"));
   const settings = { hosting: false, server: address, token: "bench" };
   writeFileSync(join(data, "config.json"), JSON.stringify(settings));
-  writeFileSync(join(data, "file"), FILE);
   const application = await openApplication({ data });
   try {
     const { window } = application;
@@ -66,10 +64,10 @@ export default async function road(): Promise<Figure[]> {
       () => read(window, `api://quarn${CALL}`, "POST"),
       () => read(window, address + CALL, "POST"),
     );
-    const [cached = 0, local = 0] = await compare(
+    const [cached = 0, sent = 0] = await compare(
       20,
       () => read(window, `api://quarn/blobs/${sha}`, "GET"),
-      () => read(window, pathToFileURL(join(data, "file")).href, "GET"),
+      () => read(window, `${address}/${sha}`, "GET"),
     );
     return [
       {
@@ -80,10 +78,10 @@ export default async function road(): Promise<Figure[]> {
         why: "every click goes this way",
       },
       {
-        what: "speed of a cached 20 MB file, beside a plain read",
-        is: local / cached,
+        what: "speed of a cached 20 MB file, beside one sent straight",
+        is: sent / cached,
         unit: "×",
-        atLeast: 0.7,
+        atLeast: 0.9,
         why: "nothing but the disk should hold up a large part",
       },
     ];
