@@ -163,9 +163,9 @@ export class BedScene {
   escape(): void {
     const { pointer, marks, mode } = this.#tools;
     if (pointer.cancel()) return;
-    if (marks.edited) marks.edit(undefined, true);
-    else if (mode === "move") this.#choice.choose([]);
-    else this.#events.escape();
+    if (mode !== "move") this.#events.escape();
+    else if (marks.edited) marks.edit(undefined, true);
+    else this.#choice.choose([]);
   }
 
   dispose(): void {
