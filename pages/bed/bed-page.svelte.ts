@@ -120,7 +120,7 @@ export class BedPage {
       const { editor } = this;
       if (!route.active || !editor) return;
       return undoable(
-        () => underSheet() || editor.document.undo().catch(refusedHere),
+        () => underSheet() || editor.undo().catch(refusedHere),
         () => underSheet() || editor.document.redo().catch(refusedHere),
       );
     });

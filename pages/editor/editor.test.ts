@@ -338,6 +338,8 @@ test("a face that was picked before the mark was moved again does not take it ba
   await pass(500);
   await late;
   expect(document.itemOf("a")?.engravePlace?.x).toBe(9);
+  await editor.undo();
+  expect(editor.marks.placed.editing).toBeUndefined();
 });
 
 test("a new text can be typed over before its part has it", async () => {

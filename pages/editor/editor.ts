@@ -50,6 +50,12 @@ export class Editor {
     this.marks = new Marks(this.document, this.edits);
   }
 
+  /** Takes the last step back; a mark that this puts elsewhere is in hand no more. */
+  undo(): Promise<void> {
+    this.marks.placed.editing = undefined;
+    return this.document.undo();
+  }
+
   /** What the server does not have yet. */
   get unsaved(): UnsavedWork {
     if (this.document.unsaved) return "edits";
