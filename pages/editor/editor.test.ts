@@ -249,11 +249,6 @@ test("in the queue's view an emptied plate keeps its place and a new one waits f
   await move(editor, "a", 4);
   await document.allSaved();
   expect(queue.asked).toHaveLength(1);
-  // One that was emptied and is filled again is.
-  await editor.edits.remove(["a"]);
-  await document.undo();
-  await document.allSaved();
-  expect(queue.asked.slice(1)).toEqual([`later ${made}`]);
 });
 
 test("what is kept for later never comes onto a plate that is ready", async () => {

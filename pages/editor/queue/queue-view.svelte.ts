@@ -37,12 +37,11 @@ export class QueueView {
     this.#document = document;
   }
 
-  /** Plates that an edit has made, or put the first parts on, are in the view, though not queued. */
+  /** Plates that an edit has made are in the view, though not queued. */
   keepUnqueued({ before, after }: Change): void {
     if (!this.arranging) return;
-    const holding = (plates: readonly Bed[]) => plates.filter(({ items }) => items.length > 0);
-    const shown = [...newIn(before, after), ...newIn(holding(before), holding(after))];
-    this.fresh = new Set([...this.fresh, ...shown.map(({ id }) => id)]);
+    const made = newIn(before, after).map(({ id }) => id);
+    this.fresh = new Set([...this.fresh, ...made]);
   }
 
   /** A plate's place in the queue, counted from 1; 0 when it is not there. */
