@@ -152,7 +152,7 @@ test("a change that throws has changed nothing, and nobody hears of one that cha
 
 test("records that few ask for are read from wherever they lie by then", () => {
   const path = join(testFolder(), "records");
-  const seldom = (records: Records) => records.seldomTable("seldom", plain<Thing>());
+  const seldom = (records: Records) => records.tableOnDisk("seldom", plain<Thing>());
   const told = (table: Table<Thing>) => table.list().map(({ id, says }) => `${id} ${says}`);
   const { records, things } = open(path);
   const table = seldom(records);

@@ -119,7 +119,7 @@ class KeptRow<T> implements Row<T> {
 }
 
 /** A row of a table that few ask for, which is in memory only until it is written. */
-class SeldomRow<T> implements Row<T> {
+class RowOnDisk<T> implements Row<T> {
   readonly #id: string;
   readonly #form: Form<T>;
   readonly #journal: Journal;
@@ -225,7 +225,7 @@ export class Table<T> {
       if (!bytes) this.#rows.delete(id);
       else if (journal) {
         const held = at === undefined ? bytes : journal.place(at, bytes.length);
-        this.#rows.set(id, new SeldomRow(id, held, this.form, journal));
+        this.#rows.set(id, new RowOnDisk(id, held, this.form, journal));
       } else this.#rows.set(id, new KeptRow(id, bytes, this.form));
     });
     if (isDamaged) this.#records.foundUnreadable(this.name);
@@ -329,7 +329,7 @@ export class Table<T> {
     this.#records.change(() => {
       this.#records.noteOld(this, id, was);
       const journal = this.#journal;
-      const row = journal ? new SeldomRow(id, bytes, this.form, journal) : { record, bytes };
+      const row = journal ? new RowOnDisk(id, bytes, this.form, journal) : { record, bytes };
       this.rows.set(id, row);
       for (const [field, ids] of this.#ids) addTo(ids, record[field], id);
     });
@@ -472,7 +472,7 @@ export class Records {
   }
 
   /** A table of large records that few ask for: each is read from the disk whenever it is. */
-  seldomTable<T>(name: string, form: Form<T>): Table<T> {
+  tableOnDisk<T>(name: string, form: Form<T>): Table<T> {
     const journal = this.#journal;
     return this.#made(new Table(this, name, form, this.#found.get(name), { journal }));
   }

@@ -1,7 +1,7 @@
 import type { Seed } from "./feature";
 import { FEATURES } from "./features";
 import { noteDeed } from "./keeping/last-deed";
-import { spareFilesOf } from "./keeping/spare-files";
+import { unusedFilesOf } from "./keeping/unused-files";
 import type { Quarn } from "./quarn";
 import { filesIn } from "./settings/file-folders";
 
@@ -28,7 +28,7 @@ export async function sow(quarn: Quarn, seed: Seed): Promise<void> {
       quarn.clear();
       for (const feature of FEATURES) await feature.seed?.(quarn, seed);
       quarn.deriveAll();
-      spareFilesOf(quarn).keepForLostRecords(lost);
+      unusedFilesOf(quarn).keepForLostRecords(lost);
       seedOf(quarn).value = seed;
       if (!isFirst) noteDeed(quarn);
     });

@@ -3,7 +3,7 @@ import type { ComputerFacts } from "../../bridge/records";
 import { setComputer } from "../data/computer.svelte";
 import { catchLostFocus } from "../kit/lost-focus";
 import { countPresses } from "../kit/presses";
-import { dropTypedOn } from "../kit/typed-on";
+import { dropStrayKeys } from "../kit/stray-keys";
 import { beginDrawing } from "../server/first-drawing";
 import { live } from "../server/live.svelte";
 import { ready } from "../server/offline-copies";
@@ -21,7 +21,7 @@ export async function start(
 ): Promise<void> {
   const drawn = beginDrawing();
   countPresses();
-  dropTypedOn();
+  dropStrayKeys();
   catchLostFocus();
   const [computer] = await Promise.all([facts, ready()]);
   if (computer) setComputer(computer);

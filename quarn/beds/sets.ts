@@ -15,7 +15,7 @@ import {
   Size3Schema,
   SliceState,
 } from "../../protocol";
-import { LOOKS, spareFilesOf } from "../keeping/spare-files";
+import { LOOKS, unusedFilesOf } from "../keeping/unused-files";
 import { libraryOf, newId } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
@@ -62,8 +62,8 @@ class Sets {
   constructor(quarn: Quarn) {
     this.#quarn = quarn;
     this.#sets = quarn.records.table("bed sets", plain());
-    this.#contents = quarn.records.seldomTable("bed versions", plain());
-    spareFilesOf(quarn).tidyFirst((no) => this.#forgetDeleted(no));
+    this.#contents = quarn.records.tableOnDisk("bed versions", plain());
+    unusedFilesOf(quarn).tidyFirst((no) => this.#forgetDeleted(no));
   }
 
   /** Oldest first. */

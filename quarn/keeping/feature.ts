@@ -5,7 +5,7 @@ import type { Quarn } from "../quarn";
 import { diskProblem, sentenceOf } from "../refusals";
 import { filesIn } from "../settings/file-folders";
 import { damagedFilesOf } from "./damaged-files";
-import { spareFilesOf } from "./spare-files";
+import { unusedFilesOf } from "./unused-files";
 
 const AGAIN_MS = 5000;
 const PUT_BACK_MS = 10 * 60_000;
@@ -35,7 +35,7 @@ function settle(quarn: Quarn): void {
 export const keeping: Feature = {
   services: [],
   start(quarn) {
-    const spare = spareFilesOf(quarn);
+    const spare = unusedFilesOf(quarn);
     const damaged = damagedFilesOf(quarn);
     quarn.blobs.keeper = {
       asked: (hash) => spare.asked(hash),

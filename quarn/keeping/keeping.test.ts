@@ -204,7 +204,7 @@ test("a copy of the data starts nothing on plates that it may not know to be ful
 
 test("records are found again when a drive does not do all that writing them anew asks of it", () => {
   const records = new Records(join(testFolder(), "records"));
-  const things = records.seldomTable("things", plain<{ id: string }>());
+  const things = records.tableOnDisk("things", plain<{ id: string }>());
   const ids = () => things.list().map(({ id }) => id);
   for (const id of ["a", "b", "c"]) things.put({ id });
   things.delete("a");

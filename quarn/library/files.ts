@@ -1,6 +1,6 @@
 import { create } from "@bufbuild/protobuf";
 import { type FileRef, type OpenedFile, OpenedFileSchema, TaskKind } from "../../protocol";
-import { spareFilesOf } from "../keeping/spare-files";
+import { unusedFilesOf } from "../keeping/unused-files";
 import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { fileReaders } from "./reader-process";
@@ -20,6 +20,6 @@ export async function previewFile(quarn: Quarn, file: FileRef | undefined): Prom
   const task = { kind: TaskKind.PREVIEW_FILE, name: file?.name ?? "" };
   const shape = await tasksOf(quarn).run(task, () => fileReaders(quarn).read("shape", file));
   // A file that has the very bytes of its shape is the person's own.
-  if (shape !== file?.sha256) spareFilesOf(quarn).canMakeAgain([shape]);
+  if (shape !== file?.sha256) unusedFilesOf(quarn).canMakeAgain([shape]);
   return shape;
 }

@@ -43,7 +43,7 @@ interface Day {
 }
 
 /** Of all that is logged readings alone come without end, so they are on the disk until somebody looks. */
-const readingsOf = once((quarn) => quarn.records.seldomTable("printer readings", plain<Day>()));
+const readingsOf = once((quarn) => quarn.records.tableOnDisk("printer readings", plain<Day>()));
 
 /** Writes a line into the log of a printer. */
 export function note(quarn: Quarn, said: Omit<Line, "id" | "at"> & { at?: number }): void {

@@ -46,7 +46,7 @@ class PrintFiles {
     this.#quarn = quarn;
     const idOf = ({ job }: GetJobResponse) => job?.id ?? "";
     this.details = quarn.records.table("print details", messages(GetJobResponseSchema, idOf));
-    this.#pictures = quarn.records.seldomTable(
+    this.#pictures = quarn.records.tableOnDisk(
       "print pictures",
       messages(GetJobResponseSchema, idOf),
     );

@@ -9,7 +9,7 @@ import {
   SliceSummarySchema,
 } from "../../protocol";
 import { roomsOf } from "../beds/plates";
-import { spareFilesOf } from "../keeping/spare-files";
+import { unusedFilesOf } from "../keeping/unused-files";
 import { shapesOn } from "../library/reading";
 import type { Quarn } from "../quarn";
 import { apart } from "../threads";
@@ -44,7 +44,7 @@ export async function sliceNow(
   const meshSha256 = await quarn.blobs.put(mesh);
   const thumbnailSha256 = await quarn.blobs.put(picture);
   const geometrySha256 = await quarn.blobs.put(review);
-  spareFilesOf(quarn).canMakeAgain([meshSha256, thumbnailSha256, geometrySha256]);
+  unusedFilesOf(quarn).canMakeAgain([meshSha256, thumbnailSha256, geometrySha256]);
   return {
     ...told,
     summaries: summaries.map((init) => {

@@ -10,7 +10,7 @@ import {
   TaskState,
 } from "../../protocol";
 import { type Room, roomsOf } from "../beds/plates";
-import { spareFilesOf } from "../keeping/spare-files";
+import { unusedFilesOf } from "../keeping/unused-files";
 import { driveAwayOf } from "../library/reading";
 import { tasksOf, type Work } from "../notices/tasks";
 import { once } from "../once";
@@ -95,7 +95,7 @@ class Slicer {
     this.#quarn.atEnd(() => {
       this.#ended = true;
     });
-    spareFilesOf(this.#quarn).tidyFirst(() => this.#forgetSlices());
+    unusedFilesOf(this.#quarn).tidyFirst(() => this.#forgetSlices());
     this.#quarn.every(LOOK_MS, () => {
       this.#lookForRoom();
       if (this.#awaits) this.#look();

@@ -37,7 +37,7 @@ const HOLD_NONE = new Set(["spare files", "files made here", "answers"]);
 const mayHold = ({ table, id }: Kept) => !HOLD_NONE.has(table === BUNDLE ? id : table);
 
 /** Finds the files that no record names any more, and removes them some time after. */
-class SpareFiles {
+class UnusedFiles {
   readonly #quarn: Quarn;
   /** Since which look nobody has named a file or asked for it. */
   readonly #spare;
@@ -187,4 +187,4 @@ class SpareFiles {
   }
 }
 
-export const spareFilesOf = once((quarn) => new SpareFiles(quarn));
+export const unusedFilesOf = once((quarn) => new UnusedFiles(quarn));

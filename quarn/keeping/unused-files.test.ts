@@ -27,7 +27,7 @@ import { dice } from "../queue/seed";
 import { filesIn } from "../settings/file-folders";
 import { storageOf } from "../settings/storage";
 import { testFolder, testQuarn } from "../test-quarn";
-import { LOOKS, spareFilesOf } from "./spare-files";
+import { LOOKS, unusedFilesOf } from "./unused-files";
 
 const block = (height: number) =>
   writeStl(
@@ -69,7 +69,7 @@ async function open(folder?: string) {
   const look = async (times: number) => {
     for (let i = 0; i < times; i++) {
       await sliced();
-      await spareFilesOf(quarn).look();
+      await unusedFilesOf(quarn).look();
     }
   };
   const move = async (folder: string) => {

@@ -7,7 +7,7 @@ const TYPING_MS = 1500;
  * Drops the keys that go on with a text whose field is gone, as others deleted what it was about: they
  * would do something to what is still there.
  */
-export function dropTypedOn(): void {
+export function dropStrayKeys(): void {
   let typed: { field: Element; at: number } | undefined;
   const end = () => {
     typed = undefined;

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import { dropTypedOn } from "./typed-on";
+import { dropStrayKeys } from "./stray-keys";
 
 test("a text whose field is gone is typed on into nothing, until the person does something else", () => {
-  dropTypedOn();
+  dropStrayKeys();
   const heard: string[] = [];
   document.body.onkeydown = ({ key }) => heard.push(key);
   const press = (...keys: string[]) => {
