@@ -225,7 +225,7 @@ export class Layouts {
     return this.#layout(what, async (plates) => {
       const isFree = ({ id, state }: Bed) =>
         on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
-      // What is kept for later, or not queued, would print on a plate that is ready.
+      // Parts kept for later would print on a plate that is ready, and lose their print on one not queued.
       const queuePart = ({ id }: Bed) => this.#queueView.queuePart(id);
       const groups = grouped(plates.filter(isFree), queuePart).values();
       let result = plates;
