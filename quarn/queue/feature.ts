@@ -10,7 +10,7 @@ import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";
 import { followLooks } from "./looks";
 import { queued } from "./order";
 import { followStandings } from "./places-in-line";
-import { cancel, dropBare, enqueue, isOver, markFailed, move } from "./queue";
+import { cancel, enqueue, followBare, isOver, markFailed, move } from "./queue";
 import { followFleet } from "./refitting";
 import { seedPrints } from "./seed";
 import { followHandedOff, followSending, startReady } from "./starting";
@@ -80,7 +80,7 @@ export const queue: Feature = {
       startReady(quarn);
       followHandedOff(quarn);
     });
-    dropBare(quarn);
+    followBare(quarn);
   },
 
   controls: (quarn) => ({

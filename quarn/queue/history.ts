@@ -151,9 +151,13 @@ function originOf(quarn: Quarn, revisionId: string): { entry?: Entry; revision?:
   return {};
 }
 
-const newest = (a: Slice, b: Slice) => Number(b.createdAt - a.createdAt);
+/** What was printed first, each newest first: a bed that is sliced anew holds the same copies again. */
+function inOrder(slices: Slice[], prints: ReadonlyMap<string, Job[]>): Slice[] {
+  const printed = ({ id }: Slice) => Number(prints.has(id));
+  return slices.sort((a, b) => printed(b) - printed(a) || Number(b.createdAt - a.createdAt));
+}
 
-/** Copies whose engraved id holds these letters: each once, the newest slice counts. */
+/** Copies whose engraved id holds these letters, each once. */
 export function searchUids(
   quarn: Quarn,
   text: string,
@@ -163,7 +167,7 @@ export function searchUids(
   if (letters.length < 3) return [];
   const prints = printsBySlice(quarn);
   const matches = new Map<string, Omit<UidMatch, "$typeName">>();
-  for (const slice of quarn.slices.list().sort(newest)) {
+  for (const slice of inOrder(quarn.slices.list(), prints)) {
     for (const { uid, revisionId } of slice.instances) {
       if (!lettersOf(uid).includes(letters) || matches.has(uid)) continue;
       const same = slice.instances.filter((one) => one.revisionId === revisionId);
@@ -203,8 +207,8 @@ function printsBySlice(quarn: Quarn): Map<string, Job[]> {
 export function lookupUid(quarn: Quarn, typed: string) {
   const letters = lettersOf(typed);
   const holds = ({ instances }: Slice) => instances.some(({ uid }) => lettersOf(uid) === letters);
-  const slices = quarn.slices.list().filter(holds).sort(newest);
   const prints = printsBySlice(quarn);
+  const slices = inOrder(quarn.slices.list().filter(holds), prints);
   const jobs = slices.flatMap(({ id }) => prints.get(id) ?? []);
   const slice = found(letters ? slices[0] : undefined, `a part with the id ${typed.toUpperCase()}`);
   const instance = slice.instances.find(({ uid }) => lettersOf(uid) === letters);

@@ -29,9 +29,23 @@ export function whyNoTaker(quarn: Quarn, bed: Bed): string {
 /** What keeps the next print from starting where a printer is ready for it; empty while nothing does. */
 export const whyNoStart = (quarn: Quarn) => quarn.note("why no print starts", "");
 
+const CHANGING_MS = 60_000;
+
+/**
+ * Somebody may still be at what it is to print: its bed was changed since it was queued, less than a
+ * minute ago. A new name alone makes no new slice.
+ */
+export function isChanging(quarn: Quarn, { queuedAt }: Job, { sliceId, updatedAt }: Bed): boolean {
+  const { createdAt: slicedAt = 0n } = quarn.slices.get(sliceId) ?? {};
+  if (slicedAt <= queuedAt || updatedAt <= queuedAt) return false;
+  const since = quarn.clock.now() - Number(updatedAt);
+  // Where the clock was set back, nobody knows how long that was.
+  return since >= 0 && since * quarn.clock.speed < CHANGING_MS;
+}
+
 type Standing = Pick<Job, "lines" | "waiting" | "waitingOnCodes">;
 
-function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standing {
+function standingOf(quarn: Quarn, job: Job, bed: Bed, places: Map<string, number>): Standing {
   const able = takers(quarn, bed);
   const lines = able.map(({ id }) => {
     const place = (places.get(id) ?? 0) + 1;
@@ -47,7 +61,10 @@ function standingOf(quarn: Quarn, bed: Bed, places: Map<string, number>): Standi
   const full = isNext ? [] : idle.filter(({ plateClear }) => !plateClear);
   const names = full.map(({ name }) => name).join(" or ");
   const plates = full.length ? `Waits for a clear plate on ${names}` : "";
-  const held = isNext ? whyNoStart(quarn).value : plates;
+  const start = isChanging(quarn, job, bed)
+    ? "Starts a minute after its last change"
+    : whyNoStart(quarn).value;
+  const held = isNext ? start : plates;
   // Whoever has the codes set aside sees whose they are, and what they say.
   const reports = reporting.map((printer) => {
     const codes = blockingCodes(printer);
@@ -74,7 +91,7 @@ function settle(quarn: Quarn): void {
   for (const job of [...ready, ...later]) {
     const bed = quarn.beds.get(job.bedId);
     const isKept = job.later && bed?.items.length;
-    const standing = bed && !isKept ? standingOf(quarn, bed, places) : NOWHERE;
+    const standing = bed && !isKept ? standingOf(quarn, job, bed, places) : NOWHERE;
     const name = bed?.title ?? job.name;
     const target = bed?.target ?? job.target;
     if (!isSame(job, standing) || job.name !== name || job.target !== target)

@@ -97,6 +97,11 @@ class PrintFiles {
     this.details.put({ ...this.of(jobId), ...sourcesOf(bed) });
   }
 
+  /** It is to be made from its bed as that is by then. */
+  forgetSources(jobId: string): void {
+    this.details.put({ ...this.of(jobId), slice: undefined, sources: [] });
+  }
+
   addPicture(id: string, frame: JobFrame, check?: JobCheck): void {
     const checks = check ? [check] : [];
     this.#latest.put(create(GetJobResponseSchema, { job: { id }, frames: [frame], checks }));

@@ -13,6 +13,7 @@ import {
   PrinterService,
   PrinterStatus,
   QueueService,
+  SliceSchema,
   SliceState,
   Topic,
   WatchService,
@@ -233,6 +234,52 @@ test("a printer is not kept for a bed that waits for a drive", async () => {
   expect(hooks?.printerId).toBe(idOf("Rowan"));
 });
 
+test("a bed that is changed while it waits starts a minute after that, on the printer kept for it", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const queue = client(QueueService);
+  await client(PrinterService).setPlateClear({ printerId: idOf("Rowan"), clear: false });
+  bedOf(quarn, {}, "A1");
+  bedOf(quarn, { id: "other", title: "Racks" }, "A1");
+  await queue.enqueue({ bedIds: ["bed", "other"] });
+  const change = (more: BedFields) =>
+    bedOf(quarn, { ...more, updatedAt: BigInt(Date.now()) }, "A1");
+  const sliceAnew = () =>
+    quarn.slices.put(create(SliceSchema, { id: "slice", createdAt: BigInt(Date.now()) }));
+  await vi.advanceTimersByTimeAsync(1000);
+  sliceAnew();
+  change({});
+  await client(PrinterService).setPlateClear({ printerId: idOf("Rowan"), clear: true });
+  await vi.advanceTimersByTimeAsync(40_000);
+  change({});
+  await vi.advanceTimersByTimeAsync(58_000);
+  const [hooks, racks] = (await queue.listQueue({})).jobs;
+  expect([hooks?.waiting, racks?.waiting]).toEqual(["Starts a minute after its last change", ""]);
+  await vi.advanceTimersByTimeAsync(3000);
+  const { jobs } = await queue.listQueue({});
+  expect(jobs.map(({ name, state }) => [name, state])).toEqual([
+    ["Hooks", JobState.STARTING],
+    ["Racks", JobState.QUEUED],
+  ]);
+});
+
+test("an engraved id tells what was printed, also once its bed is sliced anew", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const instances = [{ uid: "hook-1" }];
+  const slice = (id: string) =>
+    quarn.slices.put(create(SliceSchema, { id, createdAt: BigInt(Date.now()), instances }));
+  slice("slice");
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["bed"] });
+  await vi.advanceTimersByTimeAsync(60_000);
+  slice("newer");
+  const history = client(HistoryService);
+  const { matches } = await history.searchUids({ text: "hook" });
+  expect(matches).toMatchObject([{ uid: "hook-1", printerId: idOf("Rowan") }]);
+  expect((await history.lookupUid({ uid: "hook-1" })).slice?.id).toBe("slice");
+});
+
 test("a plate is what it was, until a person or a print changes it", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Rowan");
@@ -425,7 +472,7 @@ test("a print that nobody started after all is where it was, and made from its b
   added(quarn, "Rowan");
   const rowan = quarn.printers.get(idOf("Rowan")) as Printer;
   quarn.printers.put({ ...rowan, controlAllowed: false, plateClear: false });
-  bedOf(quarn, { version: 1 }, "A1");
+  bedOf(quarn, { version: 1, items: [{ id: "part", entryId: "hook" }] }, "A1");
   const queue = client(QueueService);
   await queue.enqueue({ bedIds: ["bed"], later: true });
   const jobId = quarn.jobs.list()[0]?.id ?? "";
@@ -437,6 +484,7 @@ test("a print that nobody started after all is where it was, and made from its b
   quarn.printers.put(rowan);
   await vi.advanceTimersByTimeAsync(1000);
   expect(quarn.jobs.get(jobId)).toMatchObject({ state: JobState.QUEUED, later: true });
+  expect((await client(HistoryService).listJobs({ entryId: "hook" })).jobs).toEqual([]);
   await queue.moveJob({ jobId });
   await vi.advanceTimersByTimeAsync(1000);
   expect(quarn.beds.get("bed")).toMatchObject({ state: BedState.PRINTING, printingEarlier: false });
@@ -498,8 +546,9 @@ test("a waiting print keeps its place whatever becomes of its bed, and starts on
   const started = quarn.jobs.where("state", JobState.STARTING);
   expect(started.map(({ bedId }) => bedId)).toEqual(["b"]);
 
-  // Whoever did that had a day to take it back.
-  await vi.advanceTimersByTimeAsync(HOUR);
+  // Nobody means what is put there tomorrow to start by itself. Whoever took the parts off has a day.
+  await vi.advanceTimersByTimeAsync(HOUR / 5);
+  expect(await shown()).toBe("later a,later a,later b");
   vi.setSystemTime(Date.now() + 24 * HOUR);
   await vi.advanceTimersByTimeAsync(HOUR / 4);
   expect(await shown()).toBe("later b");

@@ -76,21 +76,32 @@ export function cancel(quarn: Quarn, id: string): void {
   quarn.jobs.delete(id);
 }
 
-const LOOK_MS = 10 * 60_000;
+const LOOK_MS = 60_000;
+const KEEP_MS = 10 * 60_000;
 const DAY_MS = 24 * 3_600_000;
 
-/** Takes off what has had no parts, or no bed, for a day: until then, undo may bring these back. */
-export function dropBare(quarn: Quarn): void {
+/**
+ * What has had no parts, or no bed, for ten minutes is kept for later, as it would start with whatever is
+ * put there next. After a day it is taken off: until then, undo may bring these back.
+ */
+export function followBare(quarn: Quarn): void {
   const bareSince = quarn.note<Record<string, number>>("bare since", {});
-  quarn.every(LOOK_MS, () => {
+  const look = () => {
     const now = quarn.clock.now();
-    const bare = quarn.jobs
-      .by("state", JobState.QUEUED)
-      .filter(({ bedId }) => !quarn.beds.get(bedId)?.items.length);
     const known = bareSince.value;
-    bareSince.value = Object.fromEntries(bare.map(({ id }) => [id, known[id] ?? now]));
-    for (const { id } of bare) if (now - (known[id] ?? now) > DAY_MS) quarn.jobs.delete(id);
-  });
+    const gone: Record<string, number> = {};
+    for (const job of quarn.jobs.by("state", JobState.QUEUED)) {
+      const bed = quarn.beds.get(job.bedId);
+      if (bed?.items.length) continue;
+      if (!bed) gone[job.id] = known[job.id] ?? now;
+      const bareFor = now - (gone[job.id] ?? Number(bed?.updatedAt));
+      if (bareFor > DAY_MS) quarn.jobs.delete(job.id);
+      else if (bareFor > KEEP_MS && !job.later) quarn.jobs.put({ ...job, later: true });
+    }
+    bareSince.value = gone;
+  };
+  look();
+  quarn.every(LOOK_MS, look);
 }
 
 /** Records that a print failed, whatever its printer said; whether it was queued again. */

@@ -6,7 +6,7 @@ import type { Quarn } from "../quarn";
 import { diskProblem } from "../refusals";
 import { isSliced, summaryFor } from "./can-print";
 import { queued } from "./order";
-import { chosenFor, takers, whyNoStart } from "./places-in-line";
+import { chosenFor, isChanging, takers, whyNoStart } from "./places-in-line";
 import { filesOf } from "./prints-kept";
 import { inItsFilaments, traysInUse } from "./used-trays";
 
@@ -46,9 +46,10 @@ export function startReady(quarn: Quarn): void {
     const bed = quarn.beds.get(job.bedId);
     if (!bed) continue;
     const free = takers(quarn, bed).find((one) => isFree(quarn, one) && !kept.has(one.id));
-    // It is sliced in a moment; what comes after it would have the printer for hours.
-    if (free && !isSliced(bed)) kept.add(free.id);
-    const slice = free && isSliced(bed) && summaryFor(bed, free.model);
+    const isDone = isSliced(bed) && !isChanging(quarn, job, bed);
+    // It starts in a moment; what comes after it would have the printer for hours.
+    if (free && !isDone) kept.add(free.id);
+    const slice = free && isDone && summaryFor(bed, free.model);
     if (!slice) continue;
     try {
       quarn.records.changeIfKept(() => {
@@ -70,6 +71,7 @@ export function startReady(quarn: Quarn): void {
 function putBack(quarn: Quarn, job: Job, later: boolean): void {
   const queued = { state: JobState.QUEUED, later, printerId: "", buildPlate: undefined };
   quarn.jobs.put({ ...job, ...queued, slice: undefined, totalLayers: 0 });
+  filesOf(quarn).forgetSources(job.id);
 }
 
 /** What was on its way to a printer that went offline may go to another one. */
