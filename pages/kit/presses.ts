@@ -9,6 +9,8 @@ const TYPED_IN = 'textarea, [contenteditable="true"]';
 
 /** How long the second press of a double click may take: whoever means each press is slower. */
 export const DOUBLE_MS = 350;
+/** How long a deed lasts at least whose second press takes the first one back, for slower hands. */
+const LASTING_MS = 500;
 /** How far the hand may have moved between the two, in pixels. */
 const NEAR = 12;
 
@@ -55,6 +57,11 @@ export function countPresses(): void {
   for (const type of ["mousedown", "click", "dblclick"] as const)
     addEventListener(type, pass, { capture: true });
   addEventListener("keydown", held, { capture: true });
+}
+
+/** Ends with a deed, though not at once. */
+export async function lasting(deed: Promise<unknown>): Promise<void> {
+  await Promise.all([deed, new Promise((done) => setTimeout(done, LASTING_MS))]);
 }
 
 function thingOf(target: EventTarget | null): Element | null {

@@ -2,7 +2,7 @@
 import { create } from "@bufbuild/protobuf";
 import { flushSync, mount, unmount } from "svelte";
 import { expect, test, vi } from "vitest";
-import { PrinterSchema, PrinterService } from "../../protocol";
+import { PrintAction, PrinterSchema, PrinterService, PrinterStatus } from "../../protocol";
 import { serve } from "../server/fake-server";
 import Controls from "./Controls.svelte";
 
@@ -41,4 +41,32 @@ test("the question whether to stop a print goes with that print, and only that i
   press("Stop");
   await vi.waitFor(() => expect(stopped).toEqual(["gears"]));
   unmount(controls);
+});
+
+test("the second press of a slow double click does not take the first one back", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("quarn", { track: () => {} });
+  const asked: PrintAction[] = [];
+  const props = $state({ p: { ...alder("hooks"), controlAllowed: true } });
+  serve((router) =>
+    router.service(PrinterService, {
+      controlPrint({ action }) {
+        asked.push(action);
+        props.p = { ...props.p, status: PrinterStatus.PAUSED };
+        return {};
+      },
+    }),
+  );
+  const controls = mount(Controls, { target: document.body, props });
+  for (const [words, after] of [
+    ["Pause", 450],
+    ["Resume", 100],
+    ["Resume", 0],
+  ] as const) {
+    press(words);
+    await vi.advanceTimersByTimeAsync(after);
+  }
+  expect(asked).toEqual([PrintAction.PAUSE, PrintAction.RESUME]);
+  unmount(controls);
+  vi.useRealTimers();
 });
