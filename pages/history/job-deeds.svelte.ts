@@ -28,28 +28,34 @@ export class JobDeeds {
   async printAgain(job: Job, sliceId = ""): Promise<void> {
     const bedIds = [job.bedId];
     if (beingQueued.has(...bedIds)) return;
-    const bed = live.bed(job.bedId);
-    const isChanged = bed && sliceId && (bed.stale || bed.sliceId !== sliceId);
+    const asNow = sayChanged(job, sliceId);
     const send = () => queue.enqueue({ bedIds, count: 1, front: true });
     await beingQueued.run(bedIds, () =>
       toldElsewhere(send, `${sentence(calledBed(job))} could not be queued`),
     );
     track("bed_queued", { beds: 1, from: "print" });
-    sayQueued(`Queued ready: ${calledBed(job)}${isChanged ? ", as its bed is now" : ""}`);
+    sayQueued(`Queued ready: ${calledBed(job)}${asNow}`);
   }
 
   /** Records that it failed, whatever its printer said; tells whether the server took that. */
-  async markFailed(job: Job, printable: boolean): Promise<boolean> {
+  async markFailed(job: Job, printable: boolean, sliceId = ""): Promise<boolean> {
     if (beingMarked.has(job.id) || this.marked) return false;
     const mark = { jobId: job.id, note: this.why, retry: this.retry && printable };
+    const asNow = sayChanged(job, sliceId);
     const send = async () => {
       const { retry } = await queue.markFailed(mark);
       this.marked = true;
       track("print_marked_failed", { retry });
-      if (retry) sayQueued(`Queued again: ${calledBed(job)}`);
+      if (retry) sayQueued(`Queued again: ${calledBed(job)}${asNow}`);
     };
     return beingMarked.run([job.id], () => this.marking.run(send));
   }
+}
+
+/** What its bed prints now may be something else. */
+function sayChanged({ bedId }: Job, sliceId: string): string {
+  const bed = live.bed(bedId);
+  return bed && sliceId && (bed.stale || bed.sliceId !== sliceId) ? ", as its bed is now" : "";
 }
 
 function sayQueued(text: string): void {

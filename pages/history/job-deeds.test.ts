@@ -38,7 +38,8 @@ test("a bed is queued once, however often that is asked, and a refusal is heard 
 });
 
 test("a bed that has changed since its print is said to be queued as it is now", async () => {
-  serve(({ service }) => service(QueueService, { enqueue: () => ({}) }));
+  const markFailed = () => ({ retry: true });
+  serve(({ service }) => service(QueueService, { enqueue: () => ({}), markFailed }));
   const deeds = new JobDeeds();
   const bed = create(BedSchema, { id: "b", sliceId: "as printed" });
   for (const change of [{}, { stale: true }, { sliceId: "later" }]) {
@@ -47,6 +48,8 @@ test("a bed that has changed since its print is said to be queued as it is now",
   }
   const asNow = "Queued ready: Hooks, as its bed is now";
   expect(said().toSorted()).toEqual(["Queued ready: Hooks", asNow, asNow]);
+  await deeds.markFailed(job, true, "as printed");
+  expect(said()).toContain("Queued again: Hooks, as its bed is now");
 });
 
 test("a refused mark keeps what was typed; one that was taken is made once", async () => {
