@@ -23,17 +23,29 @@ export const replaceFile = (path: string, content: string | Uint8Array, mode?: n
   inTurn(() => replaceNow(path, content, mode));
 
 /** The same for a caller that already has its turn, or whose file nobody else writes. */
-export async function replaceNow(path: string, content: string | Uint8Array, mode?: number) {
-  const unfinished = `${path}.tmp`;
-  await mkdir(dirname(path), { recursive: true });
-  try {
+export const replaceNow = (path: string, content: string | Uint8Array, mode?: number) =>
+  putInPlace(path, async (unfinished) => {
     // Else a computer that loses its power could keep the new name and not the content.
     await writeFile(unfinished, content, { mode, flush: true });
     // One left over from an earlier run may have had another mode.
     if (mode !== undefined) await chmod(unfinished, mode);
+  });
+
+/** Puts a file in its place once `write` has made the whole of it. */
+export async function putInPlace(path: string, write: (unfinished: string) => Promise<unknown>) {
+  const unfinished = `${path}.tmp`;
+  await mkdir(dirname(path), { recursive: true });
+  try {
+    await write(unfinished);
     await rename(unfinished, path);
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {});
+    // Nobody else knows that name.
+    const failure: Partial<NodeJS.ErrnoException> = Object(error);
+    if (failure.path === unfinished) {
+      failure.path = path;
+      failure.message = failure.message?.replaceAll(unfinished, path);
+    }
     throw error;
   }
 }

@@ -253,5 +253,9 @@ test("a file that cannot be saved leaves what was there and says why", async () 
     "On Backup, which is not connected",
   ]);
   expect(readFileSync(desktop.chosen, "utf8")).toBe("an earlier cube");
-  expect(readdirSync(desktop.folder).filter((name) => name.endsWith(".part"))).toEqual([]);
+  expect(readdirSync(desktop.folder).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+  away = "";
+  stored.set(cube, "a cube");
+  mkdirSync(`${desktop.chosen}.tmp`);
+  expect((await save(cube)).error).toMatch(/Cube\.stl'$/);
 });

@@ -1,4 +1,4 @@
-import { copyFile, rename, rm } from "node:fs/promises";
+import { copyFile } from "node:fs/promises";
 import { basename, extname } from "node:path";
 import type { BrowserWindow } from "electron";
 import type { SavedBlob } from "../bridge/records";
@@ -6,6 +6,7 @@ import { blobDir, cachedPath } from "./blob-cache";
 import { config, isHost } from "./config";
 import { askWhere } from "./dialogs";
 import { discard } from "./discard";
+import { putInPlace } from "./files";
 import { messageOf } from "./forwarding/network-errors";
 import { serverFetch } from "./forwarding/server-fetch";
 import { awayFrom } from "./missing-drive";
@@ -36,15 +37,10 @@ export async function saveBlob(
 async function copyKept(sha256: string, path: string): Promise<boolean> {
   const kept = isHost(config()) ? undefined : await cachedPath(blobDir(), sha256);
   if (!kept) return false;
-  const unfinished = `${path}.part`;
-  try {
-    await copyFile(kept, unfinished);
-    await rename(unfinished, path);
-    return true;
-  } catch {
-    await rm(unfinished, { force: true }).catch(() => {});
-    return false;
-  }
+  return putInPlace(path, (unfinished) => copyFile(kept, unfinished)).then(
+    () => true,
+    () => false,
+  );
 }
 
 async function fetchTo(sha256: string, path: string) {
