@@ -6,9 +6,17 @@ import { registryElectron, VERSION } from "./registry-electron";
 const PACKAGE = "node_modules/electron";
 /** Left where Electron's own site could not be reached: only `npm start` asks it again. */
 const UNREACHED = "node_modules/.quarn-no-electron";
-/** Has a fetch that fails say why: Node keeps that behind words that are always the same. */
-const WITH_REASON =
-  "data:text/javascript,const f=fetch;globalThis.fetch=(...a)=>f(...a).catch(e=>{throw e.cause||e})";
+/**
+ * Gives up a fetch to which no answer has begun after 15 seconds, and has one that fails say why: Node
+ * waits for minutes, and keeps the reason behind words that are always the same.
+ */
+const PATCH = `
+  const { fetch } = globalThis;
+  const late = (_, fail) => setTimeout(fail, 15_000, Error("Its site does not answer")).unref();
+  globalThis.fetch = (...asked) =>
+    Promise.race([fetch(...asked), new Promise(late)]).catch((error) => {
+      throw error.cause ?? error;
+    });`;
 
 const USUAL: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Electron.app/Contents/MacOS/Electron",
@@ -24,7 +32,8 @@ function ofPackage(): string | undefined {
 
 function fetched(): string | undefined {
   console.error("Fetching Electron's program…");
-  const install = ["--no-warnings", "--import", WITH_REASON, join(PACKAGE, "install.js")];
+  const patch = `data:text/javascript,${encodeURIComponent(PATCH)}`;
+  const install = ["--no-warnings", "--import", patch, join(PACKAGE, "install.js")];
   const { stderr, error } = spawnSync(process.execPath, install, {
     encoding: "utf8",
     stdio: ["ignore", "ignore", "pipe"],
