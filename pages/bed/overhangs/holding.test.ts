@@ -34,7 +34,7 @@ test("the triangles over an overhang are found on the part as it was turned and 
 const off = create(BedSchema, { settings: { supports: Supports.OFF } });
 const normal = create(BedSchema, { settings: { supports: Supports.NORMAL } });
 const hold = (item: Part, way: SupportKey, bed = off) =>
-  patched(part(item), holdUp(part(item), bed, [5, 3], way));
+  patched(part(item), holdUp(part(item), bed, [5, 3], way), bed);
 
 test("an overhang is held up there alone, unless the part has supports wherever it needs them", () => {
   expect(hold({}, "normal")).toMatchObject({

@@ -1,4 +1,4 @@
-import type { Bed, BedItem, FindingCells } from "../../../protocol";
+import { type Bed, type BedItem, type FindingCells, VolumeKind } from "../../../protocol";
 import {
   kindOf,
   type SupportKey,
@@ -15,6 +15,9 @@ import { trianglesUnder } from "./triangles-under";
 export const ways = supportChoices.map(({ key, label }) => ({ value: key, label }));
 
 const MOVED = "The part has moved since it was sliced: wait until it is sliced again";
+/** Only faces of the part itself can be painted. */
+const CUT =
+  "It hangs where a negative part cuts and cannot be held up alone: choose supports for the whole part";
 
 /**
  * Has overhangs of a part held up by painting supports under them, or takes that paint off. Gives the
@@ -30,7 +33,8 @@ export async function hold(
   const mesh = await partOf(item.previewSha256);
   const under = overhangs.map((overhang) => trianglesUnder(mesh, item, overhang));
   const triangles = under.flat();
-  if (triangles.length === 0 && way !== "off") throw new Error(MOVED);
+  const isCut = item.volumes.some(({ kind }) => kind === VolumeKind.NEGATIVE);
+  if (triangles.length === 0 && way !== "off") throw new Error(isCut ? CUT : MOVED);
   await edits.change([item.id], (now) => {
     if (now.previewSha256 !== item.previewSha256) throw new Error(MOVED);
     return holdUp(now, bed, triangles, way);
@@ -63,7 +67,7 @@ export function holdUp(
       removed.delete(triangle);
     }
   }
-  const paint = paintOn(item, { added: ascending(added), removed: ascending(removed) });
+  const paint = paintOn(item, { added: ascending(added), removed: ascending(removed) }, bed);
   if (way === "off") return paint;
   const supports = supportsOf(way);
   // A part that had none gets supports there alone.

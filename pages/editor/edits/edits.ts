@@ -23,7 +23,9 @@ function changing(
   const named = new Set(ids);
   const patchFor = typeof patch === "function" ? patch : () => patch;
   return (plates) =>
-    withParts(plates, (item) => (named.has(item.id) ? patched(item, patchFor(item)) : item));
+    withParts(plates, (item, on) =>
+      named.has(item.id) ? patched(item, patchFor(item), on) : item,
+    );
 }
 
 /** What a person does to parts and plates without any layout. */
@@ -62,9 +64,9 @@ export class Edits {
       return paint?.mesh === meshOf(item) ? paint : undefined;
     };
     const run = (plates: Bed[]) =>
-      withParts(plates, (item) => {
+      withParts(plates, (item, on) => {
         const paint = paintFor(item);
-        return paint ? painted(item, paint) : item;
+        return paint ? painted(item, paint, on) : item;
       });
     const overtaken = (plates: Bed[]) => {
       const items = plates.flatMap((plate) => plate.items).filter(({ id }) => parts.has(id));

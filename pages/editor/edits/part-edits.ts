@@ -9,6 +9,7 @@ import {
   Supports,
   VolumeKind,
 } from "../../../protocol";
+import { supportKey } from "../../../rules/support-kinds";
 import { having } from "../document/having";
 import { filamentIn, moveColor } from "./line-colors";
 
@@ -89,9 +90,9 @@ function recolored(item: BedItem, from: Bed, to: Bed, catalog: Catalog | undefin
   return { ...item, ...moveColor(catalog, line, item.color, item.colorCode) };
 }
 
-export function patched(item: BedItem, patch: PartPatch): BedItem {
+export function patched(item: BedItem, patch: PartPatch, on: Bed): BedItem {
   const { overrides, removeOverrides = [], removeVolumes = [], clearSupportPaint, ...own } = patch;
-  const result = having(item, clearSupportPaint ? { ...unpainted(item), ...own } : own);
+  const result = having(item, clearSupportPaint ? { ...unpainted(item, on), ...own } : own);
   if (removeVolumes.length > 0)
     result.volumes = item.volumes.filter(({ id }) => !removeVolumes.includes(id));
   const kept = Object.entries(item.overrides).filter(([key]) => !removeOverrides.includes(key));
@@ -99,23 +100,28 @@ export function patched(item: BedItem, patch: PartPatch): BedItem {
   return result;
 }
 
-export const painted = (item: BedItem, paint: Painted): BedItem =>
-  having(item, paintOn(item, paint));
+export const painted = (item: BedItem, paint: Painted, on: Bed): BedItem =>
+  having(item, paintOn(item, paint, on));
 
 /** What was painted by other means stays until triangles are painted to have supports. */
-export function paintOn(item: BedItem, { added, removed }: Painted): Partial<BedItem> {
+export function paintOn(item: BedItem, { added, removed }: Painted, on: Bed): Partial<BedItem> {
   const { faces = [], belowMm = 0 } = added.length > 0 ? {} : (item.supportPaint ?? {});
   const isPainted = added.length + removed.length + faces.length > 0 || belowMm !== 0;
   const paint = { triangles: added, blocked: removed, faces, belowMm };
-  return isPainted ? { supportPaint: create(SupportPaintSchema, paint) } : unpainted(item);
+  return isPainted ? { supportPaint: create(SupportPaintSchema, paint) } : unpainted(item, on);
 }
 
-/** Takes all paint off a part. Where supports stood only there, it has none then: else they came everywhere. */
-function unpainted({ supportPaint, supportsOnlyMarked, volumes }: BedItem): Partial<BedItem> {
+/**
+ * Takes all paint off a part. Where supports stood only there, it has none then, or they came everywhere:
+ * as its bed has them, while that has none either.
+ */
+function unpainted(
+  { supportPaint, supportsOnlyMarked, volumes }: BedItem,
+  { settings }: Bed,
+): Partial<BedItem> {
   const isHeldElsewhere = volumes.some(({ kind }) => kind === VolumeKind.SUPPORT_ENFORCER);
   const had = supportPaint && supportsOnlyMarked && !isHeldElsewhere;
-  return {
-    supportPaint: undefined,
-    ...(had && { supports: Supports.OFF, supportsOnlyMarked: false }),
-  };
+  const isBare = supportKey(settings?.supports ?? Supports.UNSPECIFIED) === "off";
+  const supports = isBare ? Supports.UNSPECIFIED : Supports.OFF;
+  return { supportPaint: undefined, ...(had && { supports, supportsOnlyMarked: false }) };
 }
