@@ -54,12 +54,15 @@ function keptList(was: unknown[], now: unknown[]): unknown[] {
     return places.get(id);
   };
   let changed = now.length !== was.length;
+  let asIs = true;
   const list = now.map((item, i) => {
     const result = kept(before(item, i), item);
     changed ||= !Object.is(result, was[i]);
+    asIs &&= Object.is(result, item);
     return result;
   });
-  return changed ? list : was;
+  if (!changed) return was;
+  return asIs ? now : list;
 }
 
 function keptRecord(was: Fields, now: Fields): Fields {
@@ -76,7 +79,7 @@ function keptRecord(was: Fields, now: Fields): Fields {
     record ??= { ...was };
     record[key] = result;
   }
-  // A record that was kept before stays itself: others may know it by its identity.
+  // What was kept before stays itself: others may know it by its identity.
   return record && asIs ? now : (record ?? was);
 }
 

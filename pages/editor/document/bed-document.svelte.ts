@@ -31,6 +31,8 @@ interface Follows {
 export class BedDocument {
   /** The plates as they were before anything was done here. */
   #untouched = $state.raw<Bed[]>();
+  /** The sets of which something was changed here. */
+  #touched = $state.raw<readonly string[]>([]);
   /** Edits that are asked for and not done yet: some take the layout engine its time. */
   #unfinished = 0;
   /** How many edits have been asked for, without new parts. */
@@ -57,8 +59,12 @@ export class BedDocument {
   readonly #back = $derived.by(() => {
     if (!this.#untouched || this.#isTaken) return this.#versions.before(this.#versions.current);
     const { sets } = this.#plates;
-    const plate = this.#untouched.find(({ groupId }) => sets.since(groupId) === this.setId);
-    return plate ? this.#versions.before(plate.version) : 0;
+    const isOpen = (groupId: string) => sets.since(groupId) === this.setId;
+    const plate = this.#untouched.find(({ groupId }) => isOpen(groupId));
+    if (!plate) return 0;
+    // To another set than those changed here only others did something since: it goes back one at most.
+    const isChanged = this.#touched.some(isOpen);
+    return this.#versions.before(isChanged ? plate.version : this.#versions.current);
   });
   readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
   readonly canRedo = $derived(this.#steps.future.length > 0);
@@ -204,6 +210,8 @@ export class BedDocument {
     const step = { did };
     // What was there before edits that cannot be undone is no longer the next to go back to.
     this.#untouched = this.#steps.isFull ? [] : (this.#untouched ?? did.before);
+    const changed = this.#plates.sets.changed(did.before, did.after);
+    this.#touched = [...new Set([...this.#touched, ...changed.map(({ groupId }) => groupId)])];
     this.#steps.add(step);
     return step;
   }

@@ -376,6 +376,25 @@ test("undo goes on to the version from before the first edit here, unless others
   expect([written(server.beds), other.document.canUndo]).toEqual(["A:a2 n1", false]);
 });
 
+test("of beds opened together one that nothing was done to here goes back one version at most", async () => {
+  const beds = [...plates("A:a0"), ...plates("B:b0", { groupId: "other" })];
+  const { server, document, editor } = await open(beds, { view: ["set", "other"] });
+  server.change("other", plates("B:b1"));
+  await document.load();
+  await move(editor, "a", 5);
+  for (const there of ["B:b2", "B:b3"]) server.change("other", plates(there));
+  await document.allSaved();
+  await document.load();
+  expect(server.saves.map(({ sets }) => sets.length)).toEqual([1]);
+  document.open("B");
+  await document.readVersions();
+  for (const there of ["A:a0 B:b3", "A:a0 B:b2", "A:a0 B:b3"]) {
+    await document.undo();
+    await document.allSaved();
+    expect(written(document.plates)).toBe(there);
+  }
+});
+
 test.each([
   ["goes back a version", plates("A:a5"), "Others have changed this bed meanwhile"],
   ["brings back what was deleted", [], ""],
