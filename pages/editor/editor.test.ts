@@ -15,6 +15,7 @@ import {
 import { serve } from "../server/fake-server";
 import { live } from "../server/live.svelte";
 import { FakeBeds } from "./document/fake-beds";
+import type { Editor } from "./editor";
 import { editorFor, keepShown } from "./editors";
 import { markOnFace } from "./engine-calls/marks";
 import { move, open, plates, wait, written } from "./test-editor";
@@ -266,6 +267,28 @@ test("what is kept for later never comes onto a plate that is ready", async () =
   editor.queueView.arranging = false;
   await editor.layouts.arrange(["C", "A", "D"]);
   expect(parts()).toBe("A2 C6 D2");
+});
+
+test("parts print as often as before however plates are laid out, and none goes onto an emptied one", async () => {
+  const ways = [
+    (editor: Editor) => editor.layouts.arrange(["E", "A", "B", "C"]),
+    (editor: Editor) => {
+      editor.queueView.arranging = true;
+      return editor.layouts.arrangeAll();
+    },
+  ];
+  for (const way of ways) {
+    const { document, editor } = await openQueued("E: A:a0 B:b0 C:c0", "E A B B C C");
+    await way(editor);
+    expect(written(document.plates)).toBe("A:a0 B:b0 c10");
+  }
+  // What has no room goes onto a new plate.
+  const { queue, document, editor } = await openQueued("A:a0 b0 c0 d0 e0 f0 g0", "A A");
+  editor.queueView.arranging = true;
+  await editor.layouts.arrangeAll();
+  await document.allSaved();
+  const made = document.plates[1]?.id;
+  expect(queue.asked).toEqual([`later ${made},${made}`]);
 });
 
 test("a plate that leaves the queue is no longer open in its view, and parts on it get their places", async () => {

@@ -196,23 +196,19 @@ export class Layouts {
     }
   }
 
-  /**
-   * What a plate shares parts with: its set, or in the queue's view what is ready, or what is not. Parts
-   * kept for later would print on a plate that is ready.
-   */
+  /** What a plate shares parts with: its set, or in the queue's view what prints as often. */
   #sharesWith({ id, groupId }: Bed): string {
     const { arranging, hidden } = this.#queueView;
     if (!arranging || hidden.has(id)) return groupId;
-    return this.#queueView.queuePart(id) === "Ready" ? "ready" : "not ready";
+    return this.#queueView.prints(id).join();
   }
 
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
   async #layAll(plates: Bed[], byPart: boolean): Promise<Bed[]> {
     const { arranging, hidden } = this.#queueView;
     const laidOut = arranging ? plates.filter(({ id }) => !hidden.has(id)) : plates;
-    const sets = grouped(laidOut, (plate) => this.#sharesWith(plate)).values();
     let result = plates;
-    for (const pool of [...sets].flatMap(poolsOf)) {
+    for (const pool of poolsIn(grouped(laidOut, (plate) => this.#sharesWith(plate)))) {
       const [{ id: first }] = pool as [Bed];
       const laid = await engine.arrange(pool, first, [], byPart, !byPart, arranging);
       result = this.#withLayout(result, pool, laid);
@@ -225,11 +221,10 @@ export class Layouts {
     return this.#layout(what, async (plates) => {
       const isFree = ({ id, state }: Bed) =>
         on.includes(id) && (state === BedState.HELD || state === BedState.QUEUED);
-      // Parts kept for later would print on a plate that is ready, and lose their print on one not queued.
-      const queuePart = ({ id }: Bed) => this.#queueView.queuePart(id);
-      const groups = grouped(plates.filter(isFree), queuePart).values();
+      // Each part prints as often as before.
+      const printsOf = ({ id }: Bed) => this.#queueView.prints(id).join();
       let result = plates;
-      for (const pool of [...groups].flatMap(poolsOf)) {
+      for (const pool of poolsIn(grouped(plates.filter(isFree), printsOf))) {
         const lying = what === "oriented" ? await eachOnBestFaces(pool) : pool;
         const [{ id: first }] = pool as [Bed];
         const laid = await engine.arrange(lying, first, [], false, true, true);
@@ -306,6 +301,14 @@ export class Layouts {
     }
     return result;
   }
+}
+
+/** Plates that were emptied come last: what lies on the others stays on these, as far as it can. */
+function poolsIn(groups: ReadonlyMap<string, Bed[]>): Bed[][] {
+  const isBare = ({ items }: Bed) => Number(items.length === 0);
+  return [...groups.values()]
+    .flatMap(poolsOf)
+    .map((pool) => pool.toSorted((a, b) => isBare(a) - isBare(b)));
 }
 
 const sizeOf = ({ plate }: Bed) => (plate?.width ?? 0) * (plate?.depth ?? 0);

@@ -1,4 +1,4 @@
-import type { Bed } from "../../../protocol";
+import { type Bed, JobState } from "../../../protocol";
 import { moveJob } from "../../queue/move-job";
 import { live } from "../../server/live.svelte";
 import { queue } from "../../server/transport";
@@ -11,8 +11,8 @@ import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 export class QueueView {
   /** The queue is shown to be arranged, not the sets as they are. */
   arranging = $state(false);
-  /** Plates in the view of the queue that are not in the queue. */
-  fresh = $state.raw<ReadonlySet<string>>(new Set());
+  /** Plates in the view of the queue that are not in the queue, with how often they will be. */
+  fresh = $state.raw<ReadonlyMap<string, number>>(new Map());
   readonly #document: BedDocument;
   #settling: Promise<unknown> = Promise.resolve();
 
@@ -37,11 +37,26 @@ export class QueueView {
     this.#document = document;
   }
 
-  /** Plates that an edit has made are in the view, though not queued. */
+  /**
+   * Plates that an edit has made are in the view, though not queued. What was laid on them from another
+   * plate prints as often as before.
+   */
   keepUnqueued({ before, after }: Change): void {
     if (!this.arranging) return;
-    const made = newIn(before, after).map(({ id }) => id);
-    this.fresh = new Set([...this.fresh, ...made]);
+    const made = newIn(before, after).map(({ id, items: [first] }): [string, number] => {
+      const from = before.find(({ items }) => items.some((item) => item.id === first?.id));
+      const [ready, later] = from ? this.prints(from.id) : [0, 1];
+      return [id, ready + later];
+    });
+    this.fresh = new Map([...this.fresh, ...made]);
+  }
+
+  /** How many prints of a plate are ready, and how many wait for later: in the view soon one at least. */
+  prints(id: string): [ready: number, later: number] {
+    const jobs = live.queue.filter((job) => job.bedId === id && job.state === JobState.QUEUED);
+    if (jobs.length === 0 && this.arranging) return [0, this.fresh.get(id) ?? 1];
+    const later = jobs.filter((job) => job.later).length;
+    return [jobs.length - later, later];
   }
 
   /** A plate's place in the queue, counted from 1; 0 when it is not there. */
@@ -93,11 +108,11 @@ export class QueueView {
     const isQueued = (id: string) => live.queue.some(({ bedId }) => bedId === id);
     const bedIds = this.#document.onServer
       .filter(({ id, items }) => items.length > 0 && !this.hidden.has(id) && !isQueued(id))
-      .map(({ id }) => id);
+      .flatMap(({ id }) => Array<string>(this.fresh.get(id) ?? 1).fill(id));
     if (bedIds.length > 0)
       await queue.enqueue({ bedIds, count: 1, later: true }).finally(() => live.refreshQueue());
     // Once it was queued, a plate leaves the view as any other does: when it prints.
-    this.fresh = new Set([...this.fresh].filter((id) => !isQueued(id)));
+    this.fresh = new Map([...this.fresh].filter(([id]) => !isQueued(id)));
   }
 
   async #readQueue(): Promise<void> {
