@@ -549,6 +549,8 @@ test("a waiting print keeps its place whatever becomes of its bed, and starts on
   // Nobody means what is put there tomorrow to start by itself. Whoever took the parts off has a day.
   await vi.advanceTimersByTimeAsync(HOUR / 5);
   expect(await shown()).toBe("later a,later a,later b");
+  const up = queue.moveJob({ jobId: ready?.id });
+  await expect(up).rejects.toThrow("has no parts on it");
   vi.setSystemTime(Date.now() + 24 * HOUR);
   await vi.advanceTimersByTimeAsync(HOUR / 4);
   expect(await shown()).toBe("later b");

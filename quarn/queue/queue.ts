@@ -66,6 +66,8 @@ export function move(quarn: Quarn, id: string, before: string, later: boolean): 
   const job = inQueue(quarn, id);
   if (job.state !== JobState.QUEUED) throw refusal(`${job.name} is under way already`);
   if (before === id) return;
+  // It would be back among the others in a moment.
+  if (job.later && !later) printable(quarn, job.bedId);
   place(quarn, [quarn.jobs.put({ ...job, later })], before);
 }
 
@@ -95,8 +97,10 @@ export function followBare(quarn: Quarn): void {
       if (bed?.items.length) continue;
       if (!bed) gone[job.id] = known[job.id] ?? now;
       const bareFor = now - (gone[job.id] ?? Number(bed?.updatedAt));
+      // Where the clock was set back, nobody knows how long that was.
+      const isLong = bareFor < 0 || bareFor > KEEP_MS;
       if (bareFor > DAY_MS) quarn.jobs.delete(job.id);
-      else if (bareFor > KEEP_MS && !job.later) quarn.jobs.put({ ...job, later: true });
+      else if (isLong && !job.later) quarn.jobs.put({ ...job, later: true });
     }
     bareSince.value = gone;
   };
