@@ -291,6 +291,16 @@ test("parts print as often as before however plates are laid out, and none goes 
   expect(queue.asked).toEqual([`later ${made},${made}`]);
 });
 
+test("a new plate prints as often as the parts that lie on it once others have changed theirs", async () => {
+  const [six, more] = ["A:a0 b0 c0 d0 e0 f0", "B:h0 i0 j0 k0 l0 m0 n0"];
+  const { queue, server, document, editor } = await openQueued(`${six} g0 ${more}`, "A A B");
+  editor.queueView.arranging = true;
+  server.change("set", plates(`${six} ${more}`));
+  await editor.layouts.arrangeAll();
+  await document.allSaved();
+  expect(queue.asked).toEqual([`later ${document.plates[2]?.id}`]);
+});
+
 test("a plate that leaves the queue is no longer open in its view, and parts on it get their places", async () => {
   const { queue, server, document, editor } = await openQueued("A:a0 B:b0", "A B");
   editor.queueView.arranging = true;

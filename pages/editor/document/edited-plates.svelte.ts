@@ -141,6 +141,8 @@ export class EditedPlates {
       plates = edit.did.after;
     }
     this.#show(keep(this.shown, plates));
+    // Other parts than before may lie on the plates that they made, and these be more.
+    for (const { did } of this.pending) this.#changed(did);
     this.gone = !this.holds(this.id);
     return why;
   }
