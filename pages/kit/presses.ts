@@ -9,8 +9,8 @@ const TYPED_IN = 'textarea, [contenteditable="true"]';
 
 /** How long the second press of a double click may take: whoever means each press is slower. */
 export const DOUBLE_MS = 350;
-/** How long a deed lasts at least whose second press takes the first one back, for slower hands. */
-const LASTING_MS = 500;
+/** The same for slower hands, where the second press would take the first one back. */
+const SLOW_MS = 500;
 /** How far the hand may have moved between the two, in pixels. */
 const NEAR = 12;
 
@@ -59,9 +59,15 @@ export function countPresses(): void {
   addEventListener("keydown", held, { capture: true });
 }
 
-/** Ends with a deed, though not at once. */
-export async function lasting(deed: Promise<unknown>): Promise<void> {
-  await Promise.all([deed, new Promise((done) => setTimeout(done, LASTING_MS))]);
+/** Gives a deed that the next press takes back, and drops the second press of a slow double one. */
+export function once<Given extends unknown[]>(deed: (...given: Given) => unknown) {
+  let last = Number.NEGATIVE_INFINITY;
+  return (...given: Given): unknown => {
+    const now = performance.now();
+    if (now - last < SLOW_MS) return undefined;
+    last = now;
+    return deed(...given);
+  };
 }
 
 function thingOf(target: EventTarget | null): Element | null {
