@@ -136,7 +136,7 @@ export class Layouts {
   arrange(on: readonly string[], parts: readonly string[] = []): Promise<void> {
     const { arranging } = this.#queueView;
     return this.#layOut("arranged", on, parts, (set, plate, ids) =>
-      engine.arrange(set, plate, ids, false, false, arranging),
+      engine.arrange(set, plate, ids, { pool: arranging }),
     );
   }
 
@@ -210,7 +210,11 @@ export class Layouts {
     let result = plates;
     for (const pool of poolsIn(grouped(laidOut, (plate) => this.#sharesWith(plate)))) {
       const [{ id: first }] = pool as [Bed];
-      const laid = await engine.arrange(pool, first, [], byPart, !byPart, arranging);
+      const laid = await engine.arrange(pool, first, [], {
+        byPart,
+        every: !byPart,
+        pool: arranging,
+      });
       result = this.#withLayout(result, pool, laid);
     }
     return result;
@@ -227,7 +231,7 @@ export class Layouts {
       for (const pool of poolsIn(grouped(plates.filter(isFree), printsOf))) {
         const lying = what === "oriented" ? await eachOnBestFaces(pool) : pool;
         const [{ id: first }] = pool as [Bed];
-        const laid = await engine.arrange(lying, first, [], false, true, true);
+        const laid = await engine.arrange(lying, first, [], { every: true, pool: true });
         result = this.#withLayout(result, pool, laid);
       }
       return result;

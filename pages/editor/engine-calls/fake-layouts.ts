@@ -42,9 +42,7 @@ export const arrange: typeof arrangeByEngine = async (
   plates,
   bed,
   ids = [],
-  byPart = false,
-  every = false,
-  pool = false,
+  { byPart = false, every = false, pool = false } = {},
 ) => {
   await pace.wait();
   if (!every && !byPart) {

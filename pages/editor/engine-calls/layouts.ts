@@ -14,6 +14,15 @@ export interface Layout {
   closer: number;
 }
 
+interface ArrangeOptions {
+  /** Each part with its copies gets plates of its own. */
+  byPart?: boolean;
+  /** All plates not yet queued are used, as few as hold their parts. */
+  every?: boolean;
+  /** Plates are used whatever their state. */
+  pool?: boolean;
+}
+
 const UNTURNED = { X: 0, Y: 0, Z: 0, W: 1 };
 
 const setOf = (plates: Bed[], pool = false) => ({
@@ -28,18 +37,12 @@ const layout = ({ set, note = "", closer = 0 }: Laid, plates: Bed[], adding?: Be
   closer,
 });
 
-/**
- * Lays out the named parts of plate `bed` around its others, or all of it when none is named. With
- * `every` all plates not yet queued are used, as few as hold their parts; with `byPart` each part
- * with its copies gets plates of its own. With `pool` plates are used whatever their state.
- */
+/** Lays out the named parts of plate `bed` around its others, or all of it when none is named. */
 export async function arrange(
   plates: Bed[],
   bed: string,
   ids: string[] = [],
-  byPart = false,
-  every = false,
-  pool = false,
+  { byPart = false, every = false, pool = false }: ArrangeOptions = {},
 ): Promise<Layout> {
   const set = setOf(plates, pool);
   const needed = partsOn(plates).map(roomOf);
