@@ -1,18 +1,11 @@
 import type { Bed, BedItem, BedVersion } from "../../../protocol";
-import { versionSaid } from "../../beds/versions";
 import { message } from "../../data/formats";
-import { say } from "../../kit/say";
-import { keep } from "../../server/compare";
-import { live } from "../../server/live.svelte";
-import { beds } from "../../server/transport";
-import { shown } from "../log-times";
 import type { Change } from "./change";
 import { EditedPlates, type PendingEdit, type Run } from "./edited-plates.svelte";
-import { isConflict, isRefusal } from "./failure-kinds";
+import { isRefusal } from "./failure-kinds";
 import { Reading } from "./reading.svelte";
 import { RETRY_MS, Saving } from "./saving.svelte";
-import { type Side, type Step, UndoSteps } from "./undo-steps.svelte";
-import { broughtBack, Versions } from "./versions.svelte";
+import { Undo } from "./undo.svelte";
 
 /** What follows on what happens to the plates. */
 interface Follows {
@@ -29,52 +22,21 @@ interface Follows {
  * once, and each is saved, or taken back with the server's reason.
  */
 export class BedDocument {
-  /** The plates as they were before anything was done here. */
-  #untouched = $state.raw<Bed[]>();
-  /** The sets of which something was changed here. */
-  #touched = $state.raw<readonly string[]>([]);
-  /** Edits that are asked for and not done yet: some take the layout engine its time. */
-  #unfinished = 0;
   /** How many edits have been asked for, without new parts. */
   asked = 0;
-  #isEditing = $state(false);
-  /**
-   * Over once the bed has gone back to the versions asked for. None while there is none: undo then takes
-   * its turn as it is pressed, before whatever is done next.
-   */
-  #goingBack: Promise<void> | undefined;
   readonly #plates: EditedPlates;
   readonly #saving: Saving;
   readonly #reading: Reading;
-  readonly #versions: Versions;
-  readonly #steps = new UndoSteps();
-  /** How the person's last edit came about, until it is told what it did. */
-  #told: "" | "Undo " | "Redo " | undefined;
+  readonly #undo: Undo;
   readonly #follows: Follows;
   #retry: ReturnType<typeof setTimeout> | undefined;
-
-  /** Others have deleted all plates: what was done here before says little of what they were. */
-  readonly #isTaken = $derived.by(() => this.#plates.gone && !this.#steps.tookAll);
-  /** The version that undo leads to once nothing of what was done here is left, or all is gone; 0 for none. */
-  readonly #back = $derived.by(() => {
-    if (!this.#untouched || this.#isTaken) return this.#versions.before(this.#versions.current);
-    const { sets } = this.#plates;
-    const isOpen = (groupId: string) => sets.since(groupId) === this.setId;
-    const plate = this.#untouched.find(({ groupId }) => isOpen(groupId));
-    if (!plate) return 0;
-    // To another set than those changed here only others did something since: it goes back one at most.
-    const isChanged = this.#touched.some(isOpen);
-    return this.#versions.before(isChanged ? plate.version : this.#versions.current);
-  });
-  readonly canUndo = $derived((this.#steps.past.length > 0 && !this.#isTaken) || this.#back > 0);
-  readonly canRedo = $derived(this.#steps.future.length > 0);
 
   constructor(id: string, view: readonly string[], follows: Follows) {
     this.#follows = follows;
     this.#plates = new EditedPlates(id, view, (edit) => follows.changed(edit));
     this.#saving = new Saving(this.#plates, () => this.#saved());
     this.#reading = new Reading(this.#plates, this.#saving);
-    this.#versions = new Versions(this.#plates);
+    this.#undo = new Undo(this.#plates, this.#saving, this.#reading, (did) => follows.changed(did));
   }
 
   /** As shown. A record that differs is another record, and one that does not stays the same. */
@@ -161,7 +123,7 @@ export class BedDocument {
 
   /** The same for new parts, which come whenever they are ready. */
   putOn(what: string, run: Run, overtaken?: PendingEdit["overtaken"]): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#plates.turnToEdit(async () => {
       await this.#act(what, run, overtaken);
     });
   }
@@ -170,7 +132,7 @@ export class BedDocument {
   async actAndSave(what: string, run: Run): Promise<void> {
     let ended = Promise.resolve("");
     this.asked++;
-    await this.#inTurn(async () => {
+    await this.#plates.turnToEdit(async () => {
       const edit = await this.#act(what, run);
       if (!edit) return;
       ended = new Promise((done) => {
@@ -193,27 +155,9 @@ export class BedDocument {
     if (why) throw new Error(why);
     const edit = await this.#edit(what, run);
     if (!edit) return undefined;
-    this.#told = "";
-    const step = this.#step(edit.did);
     edit.overtaken = overtaken;
-    edit.redone = (did) => {
-      step.did = did;
-    };
-    edit.refused = () => {
-      this.#steps.drop(step);
-      return "";
-    };
+    this.#undo.add(edit);
     return edit;
-  }
-
-  #step(did: Change): Step {
-    const step = { did };
-    // What was there before edits that cannot be undone is no longer the next to go back to.
-    this.#untouched = this.#steps.isFull ? [] : (this.#untouched ?? did.before);
-    const changed = this.#plates.sets.changed(did.before, did.after);
-    this.#touched = [...new Set([...this.#touched, ...changed.map(({ groupId }) => groupId)])];
-    this.#steps.add(step);
-    return step;
   }
 
   /** An edit that no person asked for: undo passes it by. */
@@ -223,80 +167,27 @@ export class BedDocument {
     });
   }
 
-  async #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    this.#isEditing = ++this.#unfinished > 0;
-    try {
-      return await this.#plates.turn(work);
-    } finally {
-      this.#isEditing = --this.#unfinished > 0;
-    }
-  }
-
   async #edit(what: string, run: Run): Promise<PendingEdit | undefined> {
     const edit = await this.#plates.edit(what, run);
     if (edit) void this.#saving.save();
     return edit;
   }
 
+  get canUndo(): boolean {
+    return this.#undo.canUndo;
+  }
+
+  get canRedo(): boolean {
+    return this.#undo.canRedo;
+  }
+
   /** Takes back the last edit, and only what it changed; before the first one, goes back a version. */
-  async undo(): Promise<void> {
-    const { id } = this;
-    if (this.#goingBack) await this.#goingBack;
-    if (await this.#travel("past")) return;
-    return this.#goBackInOrder(() => this.#undoVersion(id));
+  undo(): Promise<void> {
+    return this.#undo.undo();
   }
 
-  async redo(): Promise<void> {
-    if (this.#goingBack) await this.#goingBack;
-    await this.#travel("future");
-  }
-
-  #goBackInOrder(go: () => Promise<void>): Promise<void> {
-    const gone = this.#goingBack ? this.#goingBack.then(go) : go();
-    const over = gone
-      .catch(() => {})
-      .then(() => {
-        if (this.#goingBack === over) this.#goingBack = undefined;
-      });
-    this.#goingBack = over;
-    return gone;
-  }
-
-  /** Says whether there was a step to travel with. */
-  #travel(from: Side): Promise<boolean> {
-    const began = performance.now();
-    return this.#inTurn(async () => {
-      if (this.#steps[from].length === 0 || (from === "past" && this.#isTaken)) return false;
-      const next = this.#steps.travel(from, this.plates);
-      const edit = next && (await this.#edit("", next.run));
-      if (!edit) return true;
-      this.#told = from === "past" ? "Undo " : "Redo ";
-      edit.refused = () =>
-        this.#steps.refused(next.step, from) ? "" : "That step is passed by from now on.";
-      void shown(from === "past" ? "undo" : "redo", began);
-      return true;
-    });
-  }
-
-  async #undoVersion(plate: string): Promise<void> {
-    const isTaken = this.#isTaken;
-    const back = () => {
-      // Another set has versions of its own.
-      if (this.plates.length > 0 && this.plate(plate)?.groupId !== this.setId)
-        throw new Error("Another plate is open by now: nothing was undone");
-      return this.#back;
-    };
-    // The undo before this one may have gone back a version meanwhile: that is a step by now.
-    if (!isTaken && ((await this.#travel("past")) || back() === 0)) return;
-    // The last one known may be older than what others have done since.
-    await this.#versions.read();
-    if (isTaken) {
-      // They may have brought it all back themselves.
-      await this.#reading.read();
-      if (!this.gone) return;
-    }
-    const number = back();
-    if (number > 0) await this.#restore(number, this);
+  redo(): Promise<void> {
+    return this.#undo.redo();
   }
 
   // Saving
@@ -312,7 +203,7 @@ export class BedDocument {
 
   /** It holds edits that the server does not have yet. */
   get unsaved(): boolean {
-    return this.#isEditing || this.#plates.pending.length > 0;
+    return this.#plates.isEditing || this.#plates.pending.length > 0;
   }
 
   /** The server has a plate as it is shown, though others may still be on their way. */
@@ -337,7 +228,7 @@ export class BedDocument {
 
   /** Waits until the edits asked for so far are done and show. */
   allDone(): Promise<void> {
-    return this.#plates.turn(() => {});
+    return this.#plates.allDone();
   }
 
   /** Waits until all that was done is saved; fails with why some of it was not. */
@@ -355,7 +246,7 @@ export class BedDocument {
   }
 
   async #saved(): Promise<void> {
-    void this.#tell();
+    void this.#undo.sayLastEdit();
     await this.#followSave();
     if (this.#reading.waits && this.settled) void this.load();
   }
@@ -393,71 +284,21 @@ export class BedDocument {
 
   /** Those of the set of the plate open. */
   get versions(): BedVersion[] {
-    return this.#versions.list;
+    return this.#undo.versions.list;
   }
 
   /** The number of the version that the plates are at. */
   get current(): number {
-    return this.#versions.current;
+    return this.#undo.versions.current;
   }
 
   /** Says whether they could be read. */
   readVersions(): Promise<boolean> {
-    return this.#versions.read().then(
-      () => true,
-      () => false,
-    );
+    return this.#undo.readVersions();
   }
 
   /** Takes the set of the plate open back to a version; undo brings back what was there. */
   goBack(number: number): Promise<void> {
-    const { id, setId } = this;
-    return this.#goBackInOrder(() => this.#restore(number, { id, setId }));
-  }
-
-  async #restore(number: number, { id, setId }: Pick<BedDocument, "id" | "setId">): Promise<void> {
-    await this.allDone();
-    await this.#saving.byServer(async () => {
-      const isTaken = this.#isTaken;
-      const before = this.onServer;
-      // Its first save may have put it into a folder.
-      const groupId = this.#plates.sets.since(setId);
-      const plate = before.find((one) => one.id === id);
-      // That has versions of its own, with the same numbers.
-      if (plate && plate.groupId !== groupId)
-        throw new Error(`${plate.title || "This bed"} is in another folder now`);
-      // A set without plates does not say which version it is at.
-      const { version } = before.find((plate) => plate.groupId === groupId) ?? {
-        version: this.#versions.current,
-      };
-      const restored = beds.restoreBedVersion({ groupId, number, version });
-      const { beds: now } = await restored.catch((failure) => {
-        if (!isConflict(failure, this.#plates.names)) throw failure;
-        // Others may have been quicker to bring it back.
-        if (isTaken) return { beds: [] as Bed[] };
-        throw new Error("Others have changed this bed meanwhile");
-      });
-      // What was open together comes back together.
-      const together = this.#plates.sets.ids.filter((other) => isTaken && other !== groupId);
-      for (const other of together) now.push(...(await broughtBack(other)));
-      const others = before.filter((plate) => plate.groupId !== groupId);
-      const did = { before, after: keep(before, [...others, ...now]) };
-      if (!isTaken) this.#step(did);
-      // Undo would go to and fro between two versions.
-      this.#untouched = [];
-      this.#follows.changed(did);
-    });
-    void live.refreshBeds();
-    this.#told = "";
-    await this.#tell();
-  }
-
-  /** Has a screen reader say what the last edit did, as soon as the History has words for it. */
-  async #tell(): Promise<void> {
-    const how = this.#told;
-    this.#told = undefined;
-    if (!(await this.readVersions()) || how === undefined) return;
-    const version = this.versions.find(({ number }) => number === this.current);
-    if (version) say(how ? how + version.what : versionSaid(version, this.versions));
+    return this.#undo.goBack(number);
   }
 }

@@ -49,6 +49,9 @@ export class EditedPlates {
   gone = $state(false);
   /** Edits were done again on what others have changed, and were not laid out beside it since. */
   redone = false;
+  /** An edit that a person asked for is not done yet: some take the layout engine its time. */
+  isEditing = $state(false);
+  #unfinished = 0;
   readonly sets: Sets;
 
   /** Every plate that was ever here. */
@@ -94,6 +97,21 @@ export class EditedPlates {
     const done = this.#turns.then(work);
     this.#turns = done.catch(() => {});
     return done;
+  }
+
+  /** The same for an edit that a person asked for. */
+  async turnToEdit<T>(work: () => Promise<T>): Promise<T> {
+    this.isEditing = ++this.#unfinished > 0;
+    try {
+      return await this.turn(work);
+    } finally {
+      this.isEditing = --this.#unfinished > 0;
+    }
+  }
+
+  /** Waits until the edits asked for so far are done and show. */
+  allDone(): Promise<void> {
+    return this.turn(() => {});
   }
 
   /** What the server has of all this now. Edits that are not saved yet follow their plates anywhere. */
