@@ -7,8 +7,8 @@ import type { ChosenPart, EntryAsked, PartsTarget } from "../incoming/parts-targ
 import { live } from "../server/live.svelte";
 import type { BedDocument } from "./document/bed-document.svelte";
 import { filamentIn, moveColor } from "./edits/line-colors";
-import { anotherCopy, partsOf } from "./edits/new-parts";
-import { meshFor } from "./engine-calls/meshes";
+import { anotherCopy, makeParts } from "./edits/new-parts";
+import { rememberMesh } from "./engine-calls/meshes";
 import { type Layouts, onBestFaces } from "./layouts.svelte";
 import { timed } from "./log-times";
 import type { Selection } from "./selection.svelte";
@@ -70,7 +70,7 @@ export class Incoming {
       const asked = typeof ask === "function" ? await batch.ready(ask()) : ask;
       const brought = await batch.bring(asked);
       const parts = brought.flatMap((part, i) =>
-        part ? partsOf(part, asked[i]?.part.copies ?? 1) : [],
+        part ? makeParts(part, asked[i]?.part.copies ?? 1) : [],
       );
       if (parts.length > 0) await this.#putBrought(to, parts, batch);
       const failure = batch.failure("on the plate");
@@ -105,7 +105,7 @@ export class Incoming {
     const uids = new Set(this.#document.plates.flatMap(({ items }) => items.map(({ uid }) => uid)));
     const copies = parts.map(({ item, mesh, ownId }) => {
       const copy = anotherCopy(item);
-      if (mesh) meshFor(copy.id, mesh);
+      if (mesh) rememberMesh(copy.id, mesh);
       if (item.color)
         Object.assign(copy, moveColor(live.catalog, line, item.color, item.colorCode));
       // Undo may have brought back the part that was cut.

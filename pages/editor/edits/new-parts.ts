@@ -1,15 +1,15 @@
 import { create } from "@bufbuild/protobuf";
 import { type BedItem, BedItemSchema, type BroughtPart } from "../../../protocol";
 import { having } from "../document/having";
-import { meshFor } from "../engine-calls/meshes";
+import { rememberMesh } from "../engine-calls/meshes";
 import { newId } from "./random-id";
 
-/** The parts of a plate that were just brought in, as many as were asked for. */
-export function partsOf(brought: BroughtPart, copies: number): BedItem[] {
+/** Makes parts for a plate of what was just brought in, as many as were asked for. */
+export function makeParts(brought: BroughtPart, copies: number): BedItem[] {
   const { entry, revision, meshSha256 } = brought;
   return Array.from({ length: Math.max(1, copies) }, () => {
     const id = newId();
-    meshFor(id, meshSha256);
+    rememberMesh(id, meshSha256);
     return create(BedItemSchema, {
       id,
       entryId: entry?.id,

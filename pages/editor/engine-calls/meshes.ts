@@ -3,7 +3,7 @@ import type { BedItem, Size3 } from "../../../protocol";
 /** By part: the mesh it was brought in with, for parts whose record names none. */
 const meshes = new Map<string, string>();
 
-export function meshFor(item: string, sha256: string): void {
+export function rememberMesh(item: string, sha256: string): void {
   meshes.set(item, sha256);
 }
 

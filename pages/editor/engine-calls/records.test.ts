@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { checkedBed, engineBed } from "../../../engine/bed-records";
 import { BedItemSchema, BedSchema, BedState, RegistryState } from "../../../protocol";
 import { back } from "./from-engine";
-import { meshFor, meshOf } from "./meshes";
+import { meshOf, rememberMesh } from "./meshes";
 
 const item = create(BedItemSchema, {
   id: "item",
@@ -19,7 +19,7 @@ const bare = create(BedSchema, { id: "bed", state: BedState.QUEUED, items: [item
 const sent = (value: unknown) => JSON.parse(JSON.stringify(value));
 
 test("what is not there is left out of what the engine is told", () => {
-  meshFor("item", "hash");
+  rememberMesh("item", "hash");
   expect(sent(engineBed(bare, false, meshOf))).toEqual({
     id: "bed",
     room: { w: 256, h: 256, several: false },
