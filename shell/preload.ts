@@ -38,10 +38,15 @@ function followNavigation() {
 }
 
 /** One function for each operation of a table of channels. */
-const each = <Table extends object>(table: Table, make: (channel: string) => unknown) =>
-  Object.fromEntries(Object.entries(table).map(([name, channel]) => [name, make(channel)]));
+const each = <Name extends string, Operation>(
+  table: Record<Name, string>,
+  make: (channel: string) => Operation,
+) =>
+  Object.fromEntries(
+    Object.entries<string>(table).map(([name, channel]) => [name, make(channel)]),
+  ) as Record<Name, Operation>;
 
-const bridge = {
+const bridge: Bridge = {
   ...each(
     requests,
     (channel) =>
@@ -63,6 +68,6 @@ const bridge = {
   onUpdates: follow("updatesChanged"),
   onAnalytics: follow("analyticsChanged"),
   pathForFile: (file) => webUtils.getPathForFile(file),
-} as Bridge;
+};
 
 contextBridge.exposeInMainWorld("quarn", bridge);
