@@ -1,7 +1,7 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { PrinterSchema, PrinterStatus } from "../../protocol";
-import { canceled, faultOf, lookUp } from "./faults";
+import { faultOf, lookUp } from "./faults";
 
 const printer = (init: MessageInitShape<typeof PrinterSchema>) => create(PrinterSchema, init);
 
@@ -33,8 +33,7 @@ test("a cleared code is a fault only while the printer is paused, and then block
   expect(faultOf(printer({ ...cleared, status: PrinterStatus.PAUSED }))?.blocks).toBe(false);
 });
 
-test("codes", () => {
-  expect(["0300400C", "HMS_0500_400e", "0300400C0"].map(canceled)).toEqual([true, true, false]);
+test("a code with a page of its own can be looked up", () => {
   expect(lookUp("HMS_0300_ab", "A/1")).toMatch(
     /^https:.*\/index\.php\?e=0300AB&d=A%2F1&s=device_hms&lang=en$/,
   );

@@ -1,10 +1,8 @@
-import { type Printer, type PrinterError, PrinterStatus } from "../../protocol";
+import { type Printer, PrinterStatus } from "../../protocol";
+import { blocking, faultsIn, plainCode } from "../../rules/printer-errors";
 
 /** Where the printers' maker explains the codes they report. */
 const CODES_SITE = "https://e.bambulab.com";
-
-/** What a printer reports when a print was cancelled, which is no fault. */
-const CANCELED = ["0300400C", "0500400E"];
 
 interface Fault {
   title: string;
@@ -14,24 +12,11 @@ interface Fault {
   blocks: boolean;
 }
 
-function plainCode(code: string): string {
-  return code.replace(/^HMS_/, "").replaceAll("_", "").toUpperCase();
-}
-
-export function canceled(code: string): boolean {
-  return CANCELED.includes(plainCode(code));
-}
-
-/** The errors that keep prints off a printer. */
-export function blocking({ errors, codesAside }: Printer): PrinterError[] {
-  return errors.filter(({ code }) => !canceled(code) && !codesAside.includes(code));
-}
-
 export function faultOf(printer: Printer): Fault | undefined {
   const blocks = blocking(printer);
   // While a print is paused, what was cleared may still be why.
   const paused = printer.status === PrinterStatus.PAUSED;
-  const errors = paused ? printer.errors.filter(({ code }) => !canceled(code)) : blocks;
+  const errors = paused ? faultsIn(printer) : blocks;
   if (errors.length === 0) return undefined;
   const fault = { codes: errors.map(({ code }) => code), blocks: blocks.length > 0 };
   const [shortest, ...others] = errors

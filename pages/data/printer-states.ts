@@ -1,5 +1,5 @@
 import { type Printer, PrinterStatus } from "../../protocol";
-import { blocking } from "./faults";
+import { blocking } from "../../rules/printer-errors";
 import { type Look, UNKNOWN } from "./state-badges";
 
 // What is said of a printer: its state, also while it is not heard, and whether it takes a print.

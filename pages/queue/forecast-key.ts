@@ -1,5 +1,5 @@
 import type { Bed, Job, Printer, Target } from "../../protocol";
-import { blocking } from "../data/faults";
+import { blocking } from "../../rules/printer-errors";
 
 /** Changes whenever something changes that the plan of the queue depends on. */
 export function forecastKey(

@@ -1,30 +1,18 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { type Printer, type PrinterError, PrinterErrorSchema, PrinterStatus } from "../../protocol";
+import { type Printer, PrinterErrorSchema, PrinterStatus } from "../../protocol";
+import { blocking, faultsIn } from "../../rules/printer-errors";
 import type { Quarn } from "../quarn";
 import { note } from "./log";
 
-/** What a printer reports when a print was cancelled: no fault. */
-const CANCELED = ["0300400C", "0500400E"];
-
-const isCancel = (code: string) =>
-  CANCELED.includes(code.replace(/^HMS_/i, "").replaceAll("_", "").toUpperCase());
-
-export const faultsOf = ({ errors }: Pick<Printer, "errors">): PrinterError[] =>
-  errors.filter(({ code }) => !isCancel(code));
-
 /** What is wrong, as the printer tells it. */
 export function faultWords(printer: Printer): string {
-  const words = faultsOf(printer).map(({ message }) => message.trim());
+  const words = faultsIn(printer).map(({ message }) => message.trim());
   return words.filter(Boolean).join(" ") || "The printer reports a fault without words for it.";
 }
 
 /** The codes that keep prints off the printer. What holds up the one that is on it goes with that. */
 export const blockingCodes = (printer: Printer): string[] =>
-  printer.status === PrinterStatus.PAUSED
-    ? []
-    : faultsOf(printer)
-        .map(({ code }) => code)
-        .filter((code) => !printer.codesAside.includes(code));
+  printer.status === PrinterStatus.PAUSED ? [] : blocking(printer).map(({ code }) => code);
 
 /** What the printer reports from now on. A code that it reports anew blocks again. */
 export function report(

@@ -10,13 +10,14 @@ import {
   type Printer,
   PrinterStatus,
 } from "../../protocol";
+import { faultsIn } from "../../rules/printer-errors";
 import { UNDER_WAY } from "../beds/bed-states";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { traysAfter } from "../queue/used-trays";
 import { found, refusal } from "../refusals";
 import { putPlate } from "./build-plates";
-import { faultsOf, report } from "./faults";
+import { report } from "./faults";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
 import type { Machine, Run } from "./machines";
@@ -77,7 +78,7 @@ const interrupted = (run: Run, { clock }: Quarn): Run => ({
 export function asShown(run: Run, printer: Printer): Run {
   const { status, current } = printer;
   const paused = status === PrinterStatus.PAUSED;
-  const isStuck = paused && (run.paused ? run.isStuck : faultsOf(printer).length > 0);
+  const isStuck = paused && (run.paused ? run.isStuck : faultsIn(printer).length > 0);
   // While a print is sent, the printer still tells of the one before.
   const sending = isSending(run);
   const same = !current || sending || current.percent === currentOf(run, current).percent;
