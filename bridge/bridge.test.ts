@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { joinCode, quarnAddress } from "./address";
 import { channels, messages, pushes, requests } from "./channels";
-import { isOpenable, isPartFile } from "./file-names";
+import { isOpenable, isPartFile, stripExt } from "./file-names";
 
 test("every operation has a channel of its own, named after it", () => {
   const kebab = (name: string) => name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
@@ -40,4 +40,8 @@ test("a sliced file is neither a part nor opened", () => {
   const names = ["Box.STL", "/a/b.gcode.3mf", "b.3mf", "c.zip", "d.scad", "notes.txt", "stl"];
   expect(names.filter(isPartFile)).toEqual(["Box.STL", "b.3mf"]);
   expect(names.filter(isOpenable)).toEqual(["Box.STL", "b.3mf", "c.zip", "d.scad"]);
+});
+
+test("a name loses its last ending only, and with it what makes a file a sliced one", () => {
+  expect(["a.gcode.3MF", "a.gcode", "a.stl.step"].map(stripExt)).toEqual(["a", "a.gcode", "a.stl"]);
 });

@@ -18,8 +18,12 @@ export const PART_KINDS = "STL, OBJ, 3MF, STEP, AMF, glTF and FBX";
 
 const PART = new RegExp(`\\.(${PART_EXTENSIONS.join("|")})$`, "i");
 const SLICED = /\.gcode\.3mf$/i;
+const ENDING = new RegExp(`(\\.gcode)?${PART.source}`, "i");
 
 export const isPartFile = (name: string) => PART.test(name) && !SLICED.test(name);
 export const isZipFile = (name: string) => /\.zip$/i.test(name);
 export const isScadFile = (name: string) => /\.scad$/i.test(name);
 export const isOpenable = (name: string) => isPartFile(name) || isZipFile(name) || isScadFile(name);
+
+/** A name without the ending of a part's or a sliced file. */
+export const stripExt = (name: string) => name.replace(ENDING, "");

@@ -1,6 +1,6 @@
 import { fromJson, type JsonValue, toJson } from "@bufbuild/protobuf";
+import { stripExt } from "../../bridge/file-names";
 import { type Bed, type BedItem, BedItemSchema } from "../../protocol";
-import { stripExt } from "../data/names";
 import type { PastedPart } from "../editor/incoming.svelte";
 
 /** What copied parts are on the clipboard, beside their names as plain text. */

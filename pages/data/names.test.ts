@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
-import { shortName, stripExt } from "./names";
+import { shortName } from "./names";
 
 test("names lose what a list does not need", () => {
-  expect(["a.gcode.3MF", "a.gcode", "a.stl.step"].map(stripExt)).toEqual(["a", "a.gcode", "a.stl"]);
   expect(shortName(" Clip – left: v2.stl")).toBe("Clip");
   expect(shortName(": odd - name")).toBe(": odd");
   expect(shortName("a-b:c")).toBe("a-b:c");

@@ -1,3 +1,4 @@
+import { stripExt } from "../../bridge/file-names";
 import { FileKind, type Known } from "../../protocol";
 
 const LONGEST_NAME = 48;
@@ -15,11 +16,6 @@ const kinds: Partial<Record<FileKind, string>> = {
 
 export function kindName(kind: FileKind): string {
   return kinds[kind] ?? "File";
-}
-
-/** A name without the ending of a part's or a sliced file. */
-export function stripExt(name: string): string {
-  return name.replace(/(\.gcode)?\.(3mf|stl|step|stp|obj|amf|gltf|glb|fbx)$/i, "");
 }
 
 /** A name as short as a list wants it: up to the first dash or colon that parts it. */

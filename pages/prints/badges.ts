@@ -1,6 +1,6 @@
+import { stripExt } from "../../bridge/file-names";
 import { type BedItem, PartMarkMode, type Registration, type SlicePart } from "../../protocol";
 import { known } from "../../rules/registry-lines";
-import { stripExt } from "../data/names";
 
 export interface ShownBadge {
   label: string;

@@ -1,12 +1,11 @@
+import { stripExt } from "../../bridge/file-names";
 import type { BedItem } from "../../protocol";
-
-const ENDING = /(\.gcode)?\.(3mf|stl|step|stp|obj|amf|gltf|glb|fbx)$/i;
 
 /** What a bed without a name is called: after the parts on it. */
 export function titleOf(items: readonly Pick<BedItem, "name">[]): string {
   const names = new Map<string, number>();
   for (const { name } of items) {
-    const short = name.replace(ENDING, "");
+    const short = stripExt(name);
     names.set(short, (names.get(short) ?? 0) + 1);
   }
   const [first, second, ...more] = [...names];

@@ -1,5 +1,5 @@
+import { stripExt } from "../../../bridge/file-names";
 import type { BedItem, Entry } from "../../../protocol";
-import { stripExt } from "../../data/names";
 import { updateBadge } from "../../library/updates/update-words";
 import { behind } from "../../prints/badges";
 

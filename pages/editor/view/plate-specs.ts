@@ -1,9 +1,9 @@
 import { Quaternion } from "three";
+import { stripExt } from "../../../bridge/file-names";
 import type { CheckPlate } from "../../../engine/bed-records";
 import { TOWER_GAP } from "../../../engine/records";
 import type { Bed, BedItem, Catalog } from "../../../protocol";
 import { angleIn, kindOf, thresholdFor } from "../../../rules/support-kinds";
-import { stripExt } from "../../data/names";
 import { lookOf, previewedAs } from "../../view3d/bed-looks";
 import { NEUTRAL } from "../../view3d/palette";
 import { meshOf } from "../engine-calls/meshes";

@@ -1,12 +1,12 @@
 import { fromBinary } from "@bufbuild/protobuf";
 import { BufferAttribute, BufferGeometry } from "three";
+import { stripExt } from "../../../bridge/file-names";
 import {
   type ReviewFinding,
   type ReviewGeometry,
   ReviewGeometrySchema,
   type SliceReview,
 } from "../../../protocol";
-import { stripExt } from "../../data/names";
 import { blobBytes } from "../../server/transport";
 import { Recent } from "../recent";
 

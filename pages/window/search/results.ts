@@ -1,8 +1,8 @@
+import { stripExt } from "../../../bridge/file-names";
 import type { Bed, Folder, Job, Printer, UidMatch } from "../../../protocol";
 import { fold, wordsIn } from "../../../rules/search-words";
 import { foldersNamed } from "../../beds/bed-folder";
 import { dateTime } from "../../data/formats";
-import { stripExt } from "../../data/names";
 import { targetName } from "../../data/targets";
 import { blobUrl } from "../../server/transport";
 
