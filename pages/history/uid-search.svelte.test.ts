@@ -2,7 +2,7 @@
 import { flushSync } from "svelte";
 import { afterEach, expect, test, vi } from "vitest";
 import { HistoryService } from "../../protocol";
-import { uidLetters } from "../data/uid-letters";
+import { uidLetters } from "../../rules/uids";
 import { serve } from "../server/fake-server";
 import { markedUid, UidSearch } from "./uid-search.svelte";
 

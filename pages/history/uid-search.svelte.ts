@@ -1,6 +1,6 @@
 import { untrack } from "svelte";
 import type { UidMatch } from "../../protocol";
-import { UID_MIN, uidLetters } from "../data/uid-letters";
+import { UID_MIN, uidLetters } from "../../rules/uids";
 import { history } from "../server/transport";
 
 const MOST = 6;

@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
 import type { Bed, BedItem } from "../../protocol";
+import { isUid } from "../../rules/uids";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { plain, type Table } from "../records";
@@ -8,7 +9,6 @@ import { invalid } from "../refusals";
 /** Without letters and digits that are mistaken for one another once they are cut. */
 const LETTERS = "abcdefghjkmnpqrstuvwxyz23456789";
 const LENGTH = 5;
-const OWN = /^[a-z0-9-]{1,64}$/;
 
 /** An id that follows from a hash, for parts that are to have the same one at each start. */
 export const uidFrom = (hash: string): string =>
@@ -42,8 +42,7 @@ class Uids {
     for (const item of items) {
       if (!item.uidCustom || !item.engrave) continue;
       const uid = item.uid.toLowerCase();
-      if (!OWN.test(uid))
-        throw invalid("An id holds letters, digits and hyphens, up to 64 of them");
+      if (!isUid(uid)) throw invalid("An id holds letters, digits and hyphens, up to 64 of them");
       const owner = this.#owners.get(uid)?.item ?? item.id;
       if (
         items.some((other) => other !== item && other.uid.toLowerCase() === uid) ||

@@ -9,6 +9,7 @@ import type {
   UidMatch,
 } from "../../protocol";
 import { fold, having, wordsIn } from "../../rules/search-words";
+import { UID_MIN, uidLetters } from "../../rules/uids";
 import { libraryOf } from "../library/library";
 import { UNNAMED_SIDES } from "../printers/build-plates";
 import { nameOfPrinter } from "../printers/former";
@@ -31,8 +32,6 @@ export function shown(quarn: Quarn, job: Job): Job {
 
 const timeOf = ({ startedAt, queuedAt }: Job) => Number(startedAt || queuedAt);
 
-const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
-
 /**
  * What is said of a build plate when these words are looked for. Nearly all have "Plate" in their type:
  * that finds one only beside another word of it.
@@ -50,11 +49,11 @@ function saidOf({ name, type, sideName }: PrinterBuildPlate, words: readonly str
 function finder(quarn: Quarn, text: string): (job: Job) => boolean {
   const says = having(text);
   const words = wordsIn(text);
-  const letters = lettersOf(text);
+  const letters = uidLetters(text);
   const holds = ({ instances }: Slice) =>
-    instances.some(({ uid }) => lettersOf(uid).includes(letters));
+    instances.some(({ uid }) => uidLetters(uid).includes(letters));
   const engraved = new Set(
-    letters.length < 3 ? [] : quarn.slices.list().flatMap((it) => (holds(it) ? it.id : [])),
+    letters.length < UID_MIN ? [] : quarn.slices.list().flatMap((it) => (holds(it) ? it.id : [])),
   );
   return (job) => {
     const said = [
@@ -163,13 +162,13 @@ export function searchUids(
   text: string,
   limit: number,
 ): Omit<UidMatch, "$typeName">[] {
-  const letters = lettersOf(text);
-  if (letters.length < 3) return [];
+  const letters = uidLetters(text);
+  if (letters.length < UID_MIN) return [];
   const prints = printsBySlice(quarn);
   const matches = new Map<string, Omit<UidMatch, "$typeName">>();
   for (const slice of inOrder(quarn.slices.list(), prints)) {
     for (const { uid, revisionId } of slice.instances) {
-      if (!lettersOf(uid).includes(letters) || matches.has(uid)) continue;
+      if (!uidLetters(uid).includes(letters) || matches.has(uid)) continue;
       const same = slice.instances.filter((one) => one.revisionId === revisionId);
       const { entry, revision } = originOf(quarn, revisionId);
       const [job] = prints.get(slice.id) ?? [];
@@ -205,13 +204,13 @@ function printsBySlice(quarn: Quarn): Map<string, Job[]> {
 
 /** Everything about one printed copy, by the id cut into it. */
 export function lookupUid(quarn: Quarn, typed: string) {
-  const letters = lettersOf(typed);
-  const holds = ({ instances }: Slice) => instances.some(({ uid }) => lettersOf(uid) === letters);
+  const letters = uidLetters(typed);
+  const holds = ({ instances }: Slice) => instances.some(({ uid }) => uidLetters(uid) === letters);
   const prints = printsBySlice(quarn);
   const slices = inOrder(quarn.slices.list().filter(holds), prints);
   const jobs = slices.flatMap(({ id }) => prints.get(id) ?? []);
   const slice = found(letters ? slices[0] : undefined, `a part with the id ${typed.toUpperCase()}`);
-  const instance = slice.instances.find(({ uid }) => lettersOf(uid) === letters);
+  const instance = slice.instances.find(({ uid }) => uidLetters(uid) === letters);
   return {
     ...originOf(quarn, instance?.revisionId ?? ""),
     slice,

@@ -7,9 +7,6 @@ import type { ItemMarks } from "../../editor/marks/item-marks.svelte";
 export type Placed = "" | "version" | "codes";
 export type Line = Exclude<Placed, "">;
 
-/** An id that a part may have. */
-export const isUid = (text: string) => /^[a-z0-9-]{1,64}$/i.test(text);
-
 /** There is a mark of the id, if only to carry lines under it. */
 export const hasIdMark = (item: BedItem) => item.engrave || stacked(item);
 

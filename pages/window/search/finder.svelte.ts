@@ -1,7 +1,7 @@
 import { having } from "../../../rules/search-words";
+import { UID_MIN, uidLetters } from "../../../rules/uids";
 import { message } from "../../data/formats";
 import { router } from "../../data/router.svelte";
-import { UID_MIN, uidLetters } from "../../data/uid-letters";
 import { keep } from "../../server/compare";
 import { live } from "../../server/live.svelte";
 import { history } from "../../server/transport";
