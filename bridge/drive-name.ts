@@ -3,7 +3,7 @@
  * drive travels in plain ASCII. Names that are plain ASCII already look the same on the way.
  */
 
-/** The drive's name for the header `X-Quarn-Away`. */
+/** The drive's name for the header `AWAY`. */
 export const driveHeader = (name: string) => name.replace(/[^ -~]+|%/g, encodeURIComponent);
 
 /** The drive's name from that header; raw UTF-8 is understood too. */

@@ -4,6 +4,7 @@ import { type DescMethod, fromBinary, fromJsonString, type Message } from "@bufb
 import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
 import { connectNodeAdapter } from "@connectrpc/connect-node";
 import { driveHeader } from "../bridge/drive-name";
+import { AWAY } from "../bridge/headers";
 import { SHA256 } from "./blobs";
 import { CallLog, methodNamed, routes } from "./calls";
 import { reachOf } from "./onshape/reach";
@@ -25,7 +26,7 @@ async function blob(quarn: Quarn, request: IncomingMessage, response: ServerResp
   if (!SHA256.test(hash)) return answer(response, 404, "no such file");
   const missing = request.method === "PUT" ? "" : quarn.blobs.missing(hash);
   if (missing) {
-    response.setHeader("X-Quarn-Away", driveHeader(missing));
+    response.setHeader(AWAY, driveHeader(missing));
     return answer(response, 503, `On ${missing}, which is not connected`);
   }
   if (request.method === "PUT") {

@@ -1,4 +1,5 @@
 import { driveHeader, driveName } from "../bridge/drive-name";
+import { AWAY } from "../bridge/headers";
 
 /** A file lies on a drive that is not connected. */
 export class Away extends Error {
@@ -9,7 +10,7 @@ export class Away extends Error {
 
 /** The failure that an answer stands for when its file lies on a drive that is not connected. */
 export function awayFrom(answer: Response): Away | undefined {
-  const drive = answer.status === 503 && answer.headers.get("X-Quarn-Away");
+  const drive = answer.status === 503 && answer.headers.get(AWAY);
   return drive ? new Away(driveName(drive)) : undefined;
 }
 
@@ -17,7 +18,7 @@ export const wantsPicture = ({ headers }: Request) =>
   headers.get("Sec-Fetch-Dest") === "image" || !!headers.get("Accept")?.startsWith("image/");
 
 export function away(drive: string, picture: boolean): Response {
-  const headers = { "X-Quarn-Away": driveHeader(drive), "Cache-Control": "no-store" };
+  const headers = { [AWAY]: driveHeader(drive), "Cache-Control": "no-store" };
   return picture
     ? new Response(awayPicture(drive), { headers: { ...headers, "Content-Type": "image/svg+xml" } })
     : new Response(new Away(drive).message, { status: 503, headers });

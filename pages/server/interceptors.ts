@@ -1,4 +1,5 @@
 import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
+import { PAGE } from "../../bridge/headers";
 import { SettingsService } from "../../protocol";
 import { holdWork } from "../data/unsaved-work";
 import { codeName, note } from "./telemetry";
@@ -8,7 +9,7 @@ const SLOW_MS = 2000;
 
 /** Names the page, so that the shell can end its streams with it. */
 export const naming: Interceptor = (next) => (request) => {
-  request.header.set("X-Quarn-Page", location.hash.slice(1) || "window");
+  request.header.set(PAGE, location.hash.slice(1) || "window");
   return next(request);
 };
 

@@ -1,5 +1,6 @@
 import type { DescMessage } from "@bufbuild/protobuf";
 import { Code, ConnectError, type Interceptor } from "@connectrpc/connect";
+import { FRAYED, MENDABLE } from "../../bridge/headers";
 import { StillWorkingSchema } from "../../protocol";
 
 /** How long a request is followed while it fails on the way. */
@@ -8,10 +9,6 @@ const FIRST_WAIT_MS = 1000;
 const LONGEST_WAIT_MS = 10_000;
 /** When a call that is not followed is given up. */
 const CALL_MS = 120_000;
-
-// The shell puts these on the errors it makes on the way to the server.
-const FRAYED = "X-Quarn-Frayed";
-const MENDABLE = "X-Quarn-Mendable";
 
 /**
  * Follows a request that carries an id until the server has answered it: again at once while the

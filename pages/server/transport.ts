@@ -2,6 +2,7 @@ import type { DescService } from "@bufbuild/protobuf";
 import { createClient } from "@connectrpc/connect";
 import { createConnectTransport } from "@connectrpc/connect-web";
 import { driveName } from "../../bridge/drive-name";
+import { AWAY } from "../../bridge/headers";
 import {
   BedService,
   ClientService,
@@ -71,7 +72,7 @@ export function cameraUrl(printerId: string, tick: number): string {
 export async function blobBytes(sha256: string): Promise<Uint8Array<ArrayBuffer>> {
   const answer = await fetch(blobUrl(sha256));
   if (answer.ok) return new Uint8Array(await answer.arrayBuffer());
-  const away = answer.headers.get("X-Quarn-Away");
+  const away = answer.headers.get(AWAY);
   if (away) throw new Error(`On ${driveName(away)}, which is not connected`);
   throw new Error(`could not fetch the file (${answer.status})`);
 }

@@ -1,4 +1,5 @@
 import { BEYOND_REACH } from "../../bridge/beyond-reach";
+import { FRAYED, MENDABLE } from "../../bridge/headers";
 import { config, isHost } from "../config";
 import { discard } from "../discard";
 import { fileTrouble } from "../file-trouble";
@@ -40,8 +41,8 @@ interface ErrorOnTheWay extends Caller {
 function errorOnTheWay(hop: string, what: string, told: ErrorOnTheWay): Response {
   const { type, code = "unavailable", mendable } = told;
   const error = { code, message: sentence(hop, what) };
-  const headers = new Headers({ "X-Quarn-Frayed": hop });
-  if (mendable) headers.set("X-Quarn-Mendable", "1");
+  const headers = new Headers({ [FRAYED]: hop });
+  if (mendable) headers.set(MENDABLE, "1");
   if (isStream(type)) {
     headers.set("Content-Type", type);
     return new Response(endOfStream({ error }), { status: 200, headers });

@@ -1,4 +1,5 @@
 import { protocol } from "electron";
+import { PAGE } from "../../bridge/headers";
 import { cachedBlob, KEPT, keptFile } from "../blob-cache";
 import { built } from "../installation";
 import { Away, away, wantsPicture } from "../missing-drive";
@@ -73,7 +74,7 @@ async function answer(request: Request): Promise<Response> {
       const answer = await serverFetch(pathname + search, { method, headers, body, signal });
       return isCall ? described(answer, caller) : answer;
     };
-    const page = request.headers.get("X-Quarn-Page");
+    const page = request.headers.get(PAGE);
     if (!isStream(type) || !page) return await forward(request.signal);
 
     const stream = streams.start(page, pathname, request.signal);
