@@ -9,6 +9,7 @@ import type {
   Quaternion,
   Rectangle,
 } from "./records";
+import { STRAIGHT } from "./turn";
 
 /** In mm; used where the printers' plate is not known. */
 const USUAL_SIDE = 256;
@@ -114,6 +115,18 @@ export function engineBed(
     color: settings?.color || undefined,
     held: pool || bed.state === BedState.HELD,
     items: bed.items.map((item) => engineItem(item, meshOf(item))),
+  };
+}
+
+/** The parts that lie on a plate, for a check of where they are. */
+export function lyingOn({ id, room, gap, color = "", items }: EngineBed): CheckedBed {
+  return {
+    id,
+    room: { w: room.w, h: room.h, keepOut: room.keepOut ?? [] },
+    gap,
+    items: items.flatMap(({ id, mesh, name, place, rotation = STRAIGHT, ...item }) =>
+      place && mesh ? { id, mesh, name, rotation, place, color: item.color ?? color } : [],
+    ),
   };
 }
 

@@ -1,13 +1,12 @@
 // The layout engine as the pages have it: where parts go, what cannot print where it lies, and
 // where marks are cut.
 import { create } from "@bufbuild/protobuf";
-import { engineBed, engineItem } from "../../engine/bed-records";
+import { engineBed, engineItem, lyingOn } from "../../engine/bed-records";
 import { check } from "../../engine/check";
 import { put } from "../../engine/layouts";
 import { marks } from "../../engine/marks/marks";
 import { Meshes } from "../../engine/meshes";
 import type { Checked, EngineMark, Place, Rectangle } from "../../engine/records";
-import { STRAIGHT } from "../../engine/turn";
 import { type Bed, type BedItem, PlacementSchema } from "../../protocol";
 import type { Room } from "./plates";
 
@@ -49,16 +48,9 @@ export function problemsOn(
   { width, depth, height, keepOut }: Omit<Room, "model" | "pace">,
   meshes: Meshes,
 ): Required<Pick<Checked, "problems" | "towers">> {
-  const { gap, color, items } = engineBed(bed);
-  const lying = items.map(({ id, mesh, name, rotation = STRAIGHT, place, ...item }) => ({
-    ...{ id, mesh, name, rotation, color: item.color ?? color ?? "" },
-    place: place ?? { x: 0, y: 0, yaw: 0 },
-  }));
-  const space = { w: width, h: depth, z: height, keepOut };
-  const { problems = {}, towers = {} } = check(
-    { set: { beds: [{ id: bed.id, room: space, gap, items: lying }] } },
-    meshes,
-  );
+  const lying = lyingOn(engineBed(bed));
+  const room = { w: width, h: depth, z: height, keepOut };
+  const { problems = {}, towers = {} } = check({ set: { beds: [{ ...lying, room }] } }, meshes);
   return { problems, towers };
 }
 

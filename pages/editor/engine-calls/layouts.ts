@@ -1,4 +1,4 @@
-import { engineBed, engineItem } from "../../../engine/bed-records";
+import { engineBed, engineItem, lyingOn } from "../../../engine/bed-records";
 import type { Laid } from "../../../engine/records";
 import type { Bed, BedItem, Rotation } from "../../../protocol";
 import { back, rotationFrom } from "./from-engine";
@@ -22,8 +22,6 @@ interface ArrangeOptions {
   /** Plates are used whatever their state. */
   pool?: boolean;
 }
-
-const UNTURNED = { X: 0, Y: 0, Z: 0, W: 1 };
 
 const setOf = (plates: Bed[], pool = false) => ({
   beds: plates.map((plate) => engineBed(plate, pool, meshOf)),
@@ -77,14 +75,7 @@ export async function put(plates: Bed[], bed: string, items: BedItem[]): Promise
 
 /** The parts that lie on another one, or where none may, though they could be printed elsewhere. */
 export async function misplaced(plates: Bed[]): Promise<Set<string>> {
-  const beds = setOf(plates).beds.map(({ id, room, gap, color = "", items }) => ({
-    id,
-    room: { w: room.w, h: room.h, keepOut: room.keepOut ?? [] },
-    gap,
-    items: items.flatMap(({ place, rotation = UNTURNED, ...item }) =>
-      place && item.mesh ? { ...item, place, rotation, color: item.color ?? color } : [],
-    ),
-  }));
+  const beds = setOf(plates).beds.map(lyingOn);
   const { checked } = await run({ op: "check", set: { beds } }, partsOn(plates).map(roomOf));
   const { problems = {}, unfit = [] } = checked;
   return new Set(Object.keys(problems).filter((id) => !unfit.includes(id)));
