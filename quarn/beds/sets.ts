@@ -49,6 +49,23 @@ type SetRecord = {
 
 const VERSIONS_KEPT = 50;
 
+/** What a page that saves a bed decides of it. All else is the server's own, whatever the page has there. */
+const DECIDED_BY_PAGES = [
+  "id",
+  "groupId",
+  "folderId",
+  "name",
+  "items",
+  "settings",
+  "target",
+  // What a newer page has and this quarn does not know.
+  "$unknown",
+] as const;
+
+type ServersOwn = {
+  [K in Exclude<keyof Bed, "$typeName" | (typeof DECIDED_BY_PAGES)[number]>]: Bed[K];
+};
+
 /**
  * Beds belong to sets: those of a folder together, one at the top by itself. Whatever a person or a
  * program changes makes a new version of the whole set; what quarn works out itself does not.
@@ -193,31 +210,9 @@ class Sets {
   #merged(sent: Bed, was: Bed | undefined): Bed {
     const quarn = this.#quarn;
     const now = BigInt(quarn.clock.now());
-    const slice = quarn.slices.get(sent.sliceId);
-    const own: Partial<Bed> = was
-      ? {
-          ...pick(was, "state", "stale", "sliceState", "sliceId", "sliceError", "summary"),
-          ...pick(was, "variants", "tags", "note", "addedBy", "createdAt", "updatedAt", "version"),
-          ...pick(was, "queued", "printed", "printingEarlier", "printingVersion"),
-        }
-      : {
-          state: BedState.HELD,
-          stale: true,
-          sliceState: SliceState.UNSPECIFIED,
-          sliceId: slice ? sent.sliceId : "",
-          sliceError: "",
-          summary: slice?.summary,
-          variants: [],
-          queued: 0,
-          printed: 0,
-          printingEarlier: false,
-          printingVersion: 0,
-          // A bed that is brought back takes its old place.
-          createdAt: sent.createdAt || this.#nextTime(),
-          updatedAt: now,
-          version: 0,
-        };
-    const bed: Bed = { ...sent, ...own };
+    const bed: Bed = was
+      ? { ...was, ...pick(sent, ...DECIDED_BY_PAGES) }
+      : { ...sent, ...this.#begun(sent, now) };
     bed.settings ??= create(BedSchema, { settings: USUAL_SETTINGS }).settings;
     bed.target ??= create(BedSchema, { target: { any: true } }).target;
     bed.items = bed.items.map((item) => this.#completed(item));
@@ -225,12 +220,41 @@ class Sets {
     bed.defaults = defaultsOf(quarn, bed);
     const rooms = roomsOf(quarn, bed);
     const isMeantAlike = !was || modelsIn(roomsOf(quarn, was)) === modelsIn(rooms);
-    bed.plate = isMeantAlike ? (was ?? sent).plate : undefined;
+    if (!isMeantAlike) bed.plate = undefined;
     bed.plate = plateOf(quarn, bed, rooms);
     if (was && Buffer.compare(toBinary(BedSchema, was), toBinary(BedSchema, bed)) === 0) return was;
     bed.updatedAt = now;
     if (!was || sliceKey(quarn, was) !== sliceKey(quarn, bed)) outdate(bed);
     return bed;
+  }
+
+  /** What is the server's own of a bed that is made, or brought back by who still had it. */
+  #begun(sent: Bed, now: bigint): ServersOwn {
+    const slice = this.#quarn.slices.get(sent.sliceId);
+    return {
+      state: BedState.HELD,
+      stale: true,
+      sliceState: SliceState.UNSPECIFIED,
+      sliceId: slice ? sent.sliceId : "",
+      sliceError: "",
+      summary: slice?.summary,
+      variants: [],
+      tags: sent.tags,
+      note: sent.note,
+      addedBy: sent.addedBy,
+      queued: 0,
+      printed: 0,
+      printingEarlier: false,
+      printingVersion: 0,
+      // A bed that is brought back takes its old place.
+      createdAt: sent.createdAt || this.#nextTime(),
+      updatedAt: now,
+      version: 0,
+      plate: sent.plate,
+      // These follow from the others.
+      title: "",
+      defaults: undefined,
+    };
   }
 
   #checkVersion(groupId: string, version: number): void {
