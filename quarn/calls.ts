@@ -13,8 +13,8 @@ import { StillWorkingSchema } from "../protocol";
 import { FEATURES } from "./features";
 import { once } from "./once";
 import type { Quarn } from "./quarn";
-import { plain } from "./records";
 import { unkept } from "./refusals";
+import { plain } from "./table";
 import { checkTexts } from "./text-limits";
 
 /** How long a call with a request id is held before it is told that the work goes on. */

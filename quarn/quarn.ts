@@ -25,7 +25,8 @@ import { Changes, printerEvent } from "./changes";
 import { Clock } from "./clock";
 import { Access } from "./pairing/access";
 import type { Machine } from "./printers/machines";
-import { messages, plain, Records, type Table } from "./records";
+import { Records } from "./records";
+import { messages, plain, type Table } from "./table";
 import { VERSION } from "./version";
 
 /** A value that is kept by name, such as the settings. */

@@ -11,7 +11,8 @@ import { create, fromBinary, toBinary } from "@bufbuild/protobuf";
 import { expect, test } from "vitest";
 import { FolderSchema, JobSchema, JobState, ListFoldersResponseSchema } from "../protocol";
 import { BUNDLE, bundle, encode, startIn } from "./keeping/frames";
-import { messages, plain, Records, type Table } from "./records";
+import { Records } from "./records";
+import { messages, plain, type Table } from "./table";
 import { testFolder } from "./test-quarn";
 
 interface Thing {

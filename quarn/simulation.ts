@@ -21,9 +21,9 @@ import { type CallLog, methodNamed } from "./calls";
 import type { Control } from "./feature";
 import { FEATURES } from "./features";
 import type { Quarn } from "./quarn";
-import { type Table, withFields } from "./records";
 import { found, invalid } from "./refusals";
 import { isSeed, sow } from "./seeds";
+import { type Table, withFields } from "./table";
 
 /** What befalls the next calls of a method, or the next requests of "blobs" or "camera". */
 interface Fault {

@@ -1,6 +1,6 @@
 import { type Bed, BedState, type Job, JobState } from "../../protocol";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 
 /** States of a print that is on a printer, or on its way there. */
 export const UNDER_WAY = new Set([JobState.STARTING, JobState.PRINTING, JobState.PAUSED]);

@@ -1,7 +1,7 @@
 import type { Bed } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 
 /** Folders that came about with a second plate, and that nobody has named since. */
 export const unnamedFolders = once((quarn) =>

@@ -3,8 +3,8 @@ import type { Bed, BedItem } from "../../protocol";
 import { isUid } from "../../rules/uids";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain, type Table } from "../records";
 import { invalid } from "../refusals";
+import { plain, type Table } from "../table";
 
 /** Without letters and digits that are mistaken for one another once they are cut. */
 const LETTERS = "abcdefghjkmnpqrstuvwxyz23456789";

@@ -10,8 +10,8 @@ import {
 } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages } from "../records";
 import { found, refusal } from "../refusals";
+import { messages } from "../table";
 import { VERSION } from "../version";
 
 /** Computers that told of themselves, each by the credential it calls with. */

@@ -9,7 +9,7 @@ import { shapesOf } from "../library/reading";
 import { notify, withdraw } from "../notices/notifications";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 
 interface Damaged {
   /** The file's hash. */

@@ -22,7 +22,8 @@ import { printerOf } from "../printers/adding";
 import { SHOP } from "../printers/seed";
 import type { Quarn } from "../quarn";
 import { enqueue } from "../queue/queue";
-import { plain, Records } from "../records";
+import { Records } from "../records";
+import { plain } from "../table";
 import { testFolder, testQuarn } from "../test-quarn";
 import { holdFolder } from "./folder-lock";
 

@@ -12,8 +12,8 @@ import {
 } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages, plain, type Table } from "../records";
 import { found } from "../refusals";
+import { messages, plain, type Table } from "../table";
 
 /** The file a revision was read from. */
 type Source = { id: string; entryId: string; sha256: string; name: string };

@@ -1,8 +1,8 @@
 import type { Notification } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain, type Table } from "../records";
 import { ownApp } from "../settings/settings";
+import { plain, type Table } from "../table";
 
 const ANSWER_MS = 10_000;
 

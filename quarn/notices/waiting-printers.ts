@@ -6,7 +6,7 @@ import { cameraPicture } from "../printers/camera";
 import { faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
-import { plain } from "../records";
+import { plain } from "../table";
 import { isOpen, notify, settle, withdraw } from "./notifications";
 
 /** What a printer waits with: a print that stands still, one that failed, or one that is done. */

@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { Code } from "@connectrpc/connect";
 import { sha256 } from "../blobs";
 import { replaceFile } from "../keeping/replace-file";
-import { plain, type Records } from "../records";
+import type { Records } from "../records";
 import { refusal } from "../refusals";
+import { plain } from "../table";
 
 const CODE_MS = 10 * 60_000;
 const TRIES = 5;

@@ -1,8 +1,8 @@
 import { Axis, type Printer, PrinterSchema, PrinterService } from "../../protocol";
 import { callerOf, type Feature, serve } from "../feature";
 import type { Quarn } from "../quarn";
-import { withFields } from "../records";
 import { found, invalid, refusal } from "../refusals";
+import { withFields } from "../table";
 import { add, SIMULATED } from "./adding";
 import { createPlate, putPlate, removePlate, updatePlate } from "./build-plates";
 import { importKinds, loadPlates, putKind, setChanger } from "./changers";

@@ -1,8 +1,8 @@
 import { type Printer, PrinterSchema } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages, plain } from "../records";
 import { found } from "../refusals";
+import { messages, plain } from "../table";
 
 /** Printers that were taken out: their prints are still told, with their names. */
 const formerOf = once((quarn) =>

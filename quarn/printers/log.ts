@@ -2,7 +2,7 @@ import type { PrinterEvent } from "../../protocol";
 import { newId } from "../library/library";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 
 export type LineKind =
   | "online"

@@ -2,8 +2,8 @@ import { HistoryService, JobSchema, JobState, QueueService } from "../../protoco
 import { callerOf, type Feature, serve } from "../feature";
 import { end } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { withFields } from "../records";
 import { found } from "../refusals";
+import { withFields } from "../table";
 import { forecast } from "./forecast";
 import { handOff } from "./hand-off";
 import { getJob, listJobs, lookupUid, searchUids, shown } from "./history";

@@ -1,7 +1,7 @@
 import { type JobCheck, Verdict } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 import { filesOf } from "./prints-kept";
 
 /** What a look at a picture costs, in US dollars. */

@@ -8,7 +8,7 @@ import {
 } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages, plain, type Table } from "../records";
+import { messages, plain, type Table } from "../table";
 
 function sourcesOf({ sliceId, items }: Bed): Pick<GetJobResponse, "slice" | "sources"> {
   const parts = new Map(items.map((item) => [item.revisionId, item.entryId]));

@@ -1,7 +1,7 @@
 import { type Bed, type Catalog, CatalogSchema, Topic } from "../../protocol";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { messages } from "../records";
+import { messages } from "../table";
 import { USUAL_PROCESS } from "./catalog";
 import { withoutPrinter } from "./filaments";
 

@@ -18,8 +18,8 @@ import type { Quarn } from "../quarn";
 import { isSliced } from "../queue/can-print";
 import { queued } from "../queue/order";
 import { filesOf } from "../queue/prints-kept";
-import { plain } from "../records";
 import { refusal, sentenceOf } from "../refusals";
+import { plain } from "../table";
 import { keepSlice, type SlicedBed, sliceNow, sliceOf, variantsIn } from "./sliced-bed";
 
 const SHORTEST_MS = 5000;

@@ -1,7 +1,7 @@
 // When this program ran. Of the hours between, when it or its computer was off or asleep, nothing is known.
 import { once } from "../once";
 import type { Quarn } from "../quarn";
-import { plain } from "../records";
+import { plain } from "../table";
 import type { Span } from "./plate-waits";
 
 /** How often it is noted, and so how long a gap may be that is none. */
