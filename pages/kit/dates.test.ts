@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { age, dateTime, freshAge, nextFreshAge, period } from "./dates";
+import { age, freshAge, nextFreshAge, period, relativeDateTime } from "./dates";
 
 const at = (text: string) => new Date(text).getTime();
 const NOW = at("2026-03-15T15:07:00");
@@ -58,7 +58,7 @@ test.each([
   [at("2025-12-31T15:07:00"), "Dec 31, 2025, 3:07 pm"],
 ])("the moment %i is %s", (ms, words) => {
   vi.setSystemTime(NOW);
-  expect(dateTime(ms)).toBe(words);
+  expect(relativeDateTime(ms)).toBe(words);
   vi.useRealTimers();
 });
 

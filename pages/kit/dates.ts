@@ -1,11 +1,4 @@
-import {
-  clockTime,
-  dateFormat,
-  daysFrom,
-  dateTime as fullDateTime,
-  lately,
-  type Time,
-} from "../data/formats";
+import { clockTime, dateFormat, dateTime, daysFrom, lately, type Time } from "../data/formats";
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
@@ -25,16 +18,16 @@ export function period(ms: Time, now: Time): string {
 }
 
 /** The day and the time, of which a person would say "Today" and "Yesterday". */
-export function dateTime(ms: Time, now: Time = Date.now()): string {
+export function relativeDateTime(ms: Time, now: Time = Date.now()): string {
   if (!Number(ms)) return "None";
   const days = daysFrom(ms, now);
-  if (days !== 0 && days !== 1) return fullDateTime(ms);
+  if (days !== 0 && days !== 1) return dateTime(ms);
   return `${days === 0 ? "Today" : "Yesterday"}, ${clockTime(ms)}`;
 }
 
 /** How long ago; for what is a day past, when. */
 export function age(ms: Time, now: Time): string {
-  return lately(ms, now) ?? dateTime(ms, now);
+  return lately(ms, now) ?? relativeDateTime(ms, now);
 }
 
 /** How long ago in whole minutes, for words that say how fresh something is. */
@@ -43,7 +36,7 @@ export function freshAge(ms: Time, now: Time): string {
   if (m < 1) return "just now";
   if (m < 60) return `${m} min ago`;
   const h = Math.floor(m / 60);
-  return h < 24 ? `${h} h ago` : dateTime(ms, now);
+  return h < 24 ? `${h} h ago` : relativeDateTime(ms, now);
 }
 
 /** Milliseconds until `freshAge` says something else, or undefined once it names a date for good. */
