@@ -1,7 +1,13 @@
 import { recall, remember, whenKept } from "../data/page-storage";
 import { keeping } from "../server/compare";
 import { live } from "../server/live.svelte";
-import { assign, type Chosen, type PaletteColor, paletteColor, parseChosen } from "./palette";
+import {
+  assign,
+  type Chosen,
+  type PaletteColor,
+  paletteColor,
+  parseChosen,
+} from "./printer-palette";
 
 const KEY = "quarn.printerColors";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { assign, parseChosen } from "./palette";
+import { assign, parseChosen } from "./printer-palette";
 
 test("printers get the colours that fewest others have", () => {
   const ids = ["a", "b", "c", "d", "e", "f"];
