@@ -6,8 +6,10 @@ import type { Quarn } from "../quarn";
 
 /** Asks Onshape what has become of a part since it was taken. */
 export function checkUpdate(quarn: Quarn, entry: Entry): Entry {
-  const taken = entry.latest?.onshape ?? entry.onshape;
-  if (!taken) return entry;
+  const { onshape, latest } = entry;
+  if (!onshape) return entry;
+  // It may have been taken elsewhere since its newest revision was made, with the same shape.
+  const taken = { ...onshape, microversion: latest?.onshape?.microversion ?? "" };
   const now = BigInt(quarn.clock.now());
   return quarn.entries.put({ ...entry, update: updateOf(quarn, taken, now) });
 }

@@ -22,7 +22,8 @@ import { polygon, raised } from "../mesh/shapes";
 import { writeStl } from "../mesh/stl";
 import { tasksOf } from "../notices/tasks";
 import { documentNamed } from "../onshape/catalogue";
-import { versionOf } from "../onshape/documents";
+import { versionOf, workspaceOf } from "../onshape/documents";
+import { editPart } from "../onshape/edits";
 import { workWith } from "../own-program";
 import { testQuarn } from "../test-quarn";
 import { libraryOf } from "./library";
@@ -174,7 +175,16 @@ test("a part of which a newer version was brought in is up to date, and moves on
   const failed = { id: "print", bedId: bed.id, state: JobState.FAILED, endedAt: 1n };
   quarn.change(() => quarn.jobs.put(create(JobSchema, failed)));
   expect(await listed()).toMatchObject([{ state: BedState.FAILED, suggested: true }]);
-  const { created, beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
+  const move = () => library.updatePart({ entryId, bedIds: [bed.id] });
+  const print = (id: string, state: JobState) =>
+    quarn.change(() => quarn.jobs.put(create(JobSchema, { id, bedId: bed.id, state })));
+  print("print", JobState.PRINTING);
+  expect(await listed()).toMatchObject([{ suggested: false }]);
+  expect(await move()).toMatchObject({ beds: [{ moved: false, error: "it is printing now" }] });
+  // The next print of it is to have the new shape.
+  print("next", JobState.QUEUED);
+  expect(await listed()).toMatchObject([{ state: BedState.PRINTING, suggested: true }]);
+  const { created, beds: moved } = await move();
   expect(created).toBe(false);
   expect(moved).toMatchObject([{ moved: true, replaced: 1, unpainted: 1 }]);
   const now = quarn.beds.get(bed.id)?.items;
@@ -183,6 +193,39 @@ test("a part of which a newer version was brought in is up to date, and moves on
     { id: "b", revisionNumber: 2, placement: { x: expect.any(Number) } },
   ]);
   expect(await listed()).toMatchObject([{ behind: false, suggested: false }]);
+});
+
+test("a part is followed where it was taken last, and once it is gone there its beds still get the newest", async () => {
+  const { quarn, library, beds, bring } = await start();
+  const doc = documentNamed("Kitchen herbs");
+  if (!doc) throw new Error("there is no document");
+  const [element] = doc.elements;
+  const taken = (name: string, branch: { versionId: string } | { workspaceId: string }) => {
+    const partId = element?.parts.find((part) => part.name === name)?.id;
+    const where = { documentId: doc.id, elementId: element?.id, partId };
+    return bring(create(OnshapeRefSchema, { ...where, ...branch }));
+  };
+  const inVersion = { versionId: versionOf(doc, 0).id };
+  const pot = await taken("Herb pot", inVersion);
+  const same = await taken("Herb pot", { workspaceId: workspaceOf(doc).id });
+  expect(same?.entry).toMatchObject({ id: pot?.entry?.id, revisionCount: 1 });
+  editPart(quarn, "Herb pot");
+  const { entries } = await library.checkPartUpdates({ entryIds: [pot?.entry?.id ?? ""] });
+  expect(entries).toMatchObject([{ update: { changed: true } }]);
+
+  const { entry, revision } = (await taken("Saucer", inVersion)) ?? {};
+  const entryId = entry?.id ?? "";
+  expect(entry?.update).toMatchObject({ gone: true });
+  const { bed } = await beds.createBed({});
+  if (!bed) throw new Error("there is no bed");
+  const { items } = create(BedSchema, { items: [{ id: "a", entryId, revisionId: revision?.id }] });
+  const state = { groupId: bed.groupId, version: bed.version, beds: [{ ...bed, items }] };
+  await beds.saveSets({ sets: [state] });
+  const { previewSha256 = "", mesh } = pot?.revision ?? {};
+  libraryOf(quarn).revise(entryId, { previewSha256, mesh });
+  const { beds: moved } = await library.updatePart({ entryId, bedIds: [bed.id] });
+  expect(moved).toMatchObject([{ moved: true }]);
+  expect(quarn.beds.get(bed.id)?.items).toMatchObject([{ revisionNumber: 2, previewSha256 }]);
 });
 
 test("a part made in several ways is known by its own, and by who brought it in", async () => {

@@ -15,6 +15,7 @@ import {
   type RevisionMesh,
   Size3Schema,
 } from "../../protocol";
+import { isStillToPrint } from "../../rules/still-to-print";
 import { plateOf } from "../beds/plates";
 import { setsOf } from "../beds/sets";
 import type { Quarn } from "../quarn";
@@ -53,25 +54,27 @@ export function bedsWith(quarn: Quarn, entryId: string): PartBed[] {
         revisionNumber,
         behind: isBehind,
         // What is still to be printed is most likely wanted in its new shape.
-        suggested:
-          (isBehind || isChanged) &&
-          [BedState.HELD, BedState.QUEUED, BedState.FAILED].includes(bed.state),
+        suggested: (isBehind || isChanged) && isStillToPrint(bed),
         copies: copies.length,
       });
     })
     .sort((a, b) => Number(b.updatedAt - a.updatedAt));
 }
 
-/** Brings in the part as it now is in Onshape, and puts it on these beds in the old one's place. */
+/** Brings in the part when it has changed in Onshape, and puts the newest on these beds in the old one's place. */
 export async function updatePart(quarn: Quarn, entryId: string, bedIds: string[], by: string) {
   const library = libraryOf(quarn);
   const was = library.entry(entryId);
-  const before = was.latest?.id;
-  const { entry = was } = await bring(quarn, newest(was), by);
+  const { entry = was } = was.update?.changed ? await bring(quarn, newest(was), by) : {};
   const revision = entry.latest;
   const beds: MovedBed[] = [];
   for (const id of bedIds) beds.push(await moveBed(quarn, id, entryId, revision, by));
-  return { created: revision?.id !== before, revision, beds, entry: library.entry(entryId) };
+  return {
+    created: revision?.id !== was.latest?.id,
+    revision,
+    beds,
+    entry: library.entry(entryId),
+  };
 }
 
 /** The part as a person would take it from Onshape now. */
@@ -96,7 +99,7 @@ async function moveBed(
     if (!bed || !revision)
       return create(MovedBedSchema, { title: "A bed", error: "it was deleted" });
     const { title, groupId } = bed;
-    if (bed.state === BedState.PRINTING)
+    if (bed.state === BedState.PRINTING && !isStillToPrint(bed))
       return create(MovedBedSchema, { title, error: "it is printing now" });
     const copies = copiesOn(bed, entryId);
     const changed = new Set(copies.map((item) => item.id));

@@ -1,4 +1,5 @@
-import { type Bed, BedState, type Entry } from "../../../protocol";
+import type { Bed, Entry } from "../../../protocol";
+import { isStillToPrint } from "../../../rules/still-to-print";
 import { ago } from "../../data/formats";
 
 /** What was checked longer ago is checked again when its part is opened. */
@@ -16,11 +17,11 @@ export function needsCheck(entry: Entry, now: number): boolean {
 }
 
 /** Whether a bed is still to print, and that with an older revision of the part. */
-export function needsUpdate({ state, items }: Bed, { id, latest }: Entry): boolean {
+export function needsUpdate(bed: Bed, { id, latest }: Entry): boolean {
   const isOld = (number: number) => number > 0 && number < (latest?.number ?? 0);
   return (
-    [BedState.HELD, BedState.QUEUED, BedState.FAILED].includes(state) &&
-    items.some(({ entryId, revisionNumber }) => entryId === id && isOld(revisionNumber))
+    isStillToPrint(bed) &&
+    bed.items.some(({ entryId, revisionNumber }) => entryId === id && isOld(revisionNumber))
   );
 }
 

@@ -42,15 +42,17 @@ test("an opened part is checked when it never was, or more than five minutes ago
 
 test("a bed is to be updated while it is still to print, with an older revision", () => {
   const part = create(EntrySchema, { id: "e", latest: { number: 2 } });
-  const cases: [BedState, number, boolean][] = [
+  const cases: [BedState, number, boolean, number?][] = [
     [BedState.HELD, 1, true],
-    [BedState.QUEUED, 1, true],
-    [BedState.QUEUED, 2, false],
+    [BedState.QUEUED, 1, true, 1],
+    [BedState.QUEUED, 2, false, 1],
+    [BedState.PRINTING, 1, false],
+    [BedState.PRINTING, 1, true, 1],
     [BedState.FAILED, 1, true],
     [BedState.PRINTED, 1, false],
   ];
-  for (const [state, revisionNumber, isMeant] of cases) {
-    const bed = create(BedSchema, { state, items: [{ entryId: "e", revisionNumber }] });
+  for (const [state, revisionNumber, isMeant, queued] of cases) {
+    const bed = create(BedSchema, { state, queued, items: [{ entryId: "e", revisionNumber }] });
     expect(needsUpdate(bed, part)).toBe(isMeant);
   }
 });
@@ -112,7 +114,7 @@ test("an update tells what moved, what did not and why, and what was placed agai
   expect(mixed.failed).toEqual({ title: "C could not be moved", why: "it is printing now" });
   expect(mixed.notes).toEqual([
     expect.stringMatching(/^2 copies did not fit where they were .* and were placed again\./),
-    expect.stringContaining("Look at A, A before they print."),
+    expect.stringMatching(/^The supports painted on it .* Look at A, A before they print\.$/),
   ]);
   expect(outcome(true, moved, moved).summary).toContain("All 2 beds moved onto it.");
   expect(outcome(true, busy, { title: "D" }).failed).toEqual({
