@@ -2,7 +2,7 @@ import { engineBed } from "../../engine/bed-records";
 import { arrange } from "../../engine/layouts";
 import type { Meshes } from "../../engine/meshes";
 import type { Bed, BedItem, BedPlate } from "../../protocol";
-import { type Files, meshesOf, placementAt, problemsOn } from "./laying";
+import { type Files, marksOn, meshesOf, placementAt, problemsOn } from "./laying";
 
 /** A bed on which some parts have got another shape. */
 interface Reshaped {
@@ -20,13 +20,20 @@ export function withRoom({
   bed,
   changed,
   files,
-}: Reshaped): { items: BedItem[]; replaced: number } | undefined {
+}: Reshaped): { items: BedItem[]; replaced: number; unmarked: number } | undefined {
   const meshes = meshesOf(bed.items, files);
   const loose = looseOn(bed, changed, meshes);
-  if (loose.length === 0) return { items: bed.items, replaced: 0 };
-  const items = laidAgain(bed, loose, meshes) ?? laidAgain(bed, [], meshes);
-  return items && { items, replaced: loose.length };
+  const items =
+    loose.length === 0 ? bed.items : (laidAgain(bed, loose, meshes) ?? laidAgain(bed, [], meshes));
+  const reshaped = bed.items.filter(({ id }) => changed.has(id));
+  return items && { items, replaced: loose.length, unmarked: unmarkedAmong(reshaped, meshes) };
 }
+
+/** How many have a text or an id that a person put where there is no flat face for it. */
+const unmarkedAmong = (items: readonly BedItem[], meshes: Meshes): number =>
+  Object.values(marksOn(items, meshes)).filter((marks) =>
+    marks.some(({ place, problem }) => place && problem),
+  ).length;
 
 /** Those that have no room where they were, beside the others and the changed ones before them. */
 function looseOn(bed: Reshaped["bed"], changed: ReadonlySet<string>, meshes: Meshes): string[] {

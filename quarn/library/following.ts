@@ -73,11 +73,12 @@ export async function moveBeds(quarn: Quarn, entryId: string, by: string): Promi
   const behind = bedsBehind(quarn, entryId).map(({ bedId }) => bedId);
   const { beds } = await updatePart(quarn, entryId, behind, by);
   const { name } = libraryOf(quarn).entry(entryId);
-  for (const { title, error, replaced, unpainted } of beds) {
+  for (const { title, error, replaced, unpainted, unmarked } of beds) {
     if (error) notify(quarn, { title: `${title} was not moved onto the new ${name}`, body: error });
     const body = [
       replaced && `With its new shape, ${name} did not fit where it was and was placed again.`,
       unpainted && `The supports painted on ${name} were for its old shape and are gone.`,
+      unmarked && `The new shape of ${name} has no flat face where its text or id was put.`,
     ].filter(Boolean);
     if (body.length > 0)
       notify(quarn, { title: `Look at ${title} before it prints`, body: body.join(" ") });

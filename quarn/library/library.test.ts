@@ -150,6 +150,7 @@ test("a part of which a newer version was brought in is up to date, and moves on
   const entryId = entry?.id ?? "";
   const { bed } = await beds.createBed({});
   if (!bed) throw new Error("there is no bed");
+  const top = { x: 10, y: 5, uX: 1, normalZ: 1, capHeight: 3 };
   // Two that touch: grown, the second no longer fits beside the first.
   const copy = { entryId, revisionId: revision?.id, name: "Rack" };
   const { items } = create(BedSchema, {
@@ -157,6 +158,8 @@ test("a part of which a newer version was brought in is up to date, and moves on
       {
         ...{ ...copy, id: "a", placement: { x: 40, y: 40 } },
         ...{ supportPaint: { triangles: [0] }, supportsOnlyMarked: true },
+        // On its top, which the new shape has higher up.
+        textMarks: [{ id: "text", text: "A", place: { ...top, z: revision?.mesh?.z } }],
       },
       { ...copy, id: "b", placement: { x: 40, y: 40 + (revision?.mesh?.y ?? 0) } },
     ],
@@ -186,7 +189,7 @@ test("a part of which a newer version was brought in is up to date, and moves on
   expect(await listed()).toMatchObject([{ state: BedState.PRINTING, suggested: true }]);
   const { created, beds: moved } = await move();
   expect(created).toBe(false);
-  expect(moved).toMatchObject([{ moved: true, replaced: 1, unpainted: 1 }]);
+  expect(moved).toMatchObject([{ moved: true, replaced: 1, unpainted: 1, unmarked: 1 }]);
   const now = quarn.beds.get(bed.id)?.items;
   expect(now).toMatchObject([
     { id: "a", revisionNumber: 2, placement: { x: 40, y: 40 }, supportsOnlyMarked: false },

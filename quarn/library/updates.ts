@@ -115,13 +115,13 @@ async function moveBed(
     if (quarn.beds.get(id)?.version !== bed.version) continue;
     if (!laid)
       return create(MovedBedSchema, { title, error: "its plate has no room for the new shape" });
-    const { items, replaced } = laid;
+    const { items, replaced, unmarked } = laid;
     const unpainted = copies.filter((item) => losesPaint(item, revision)).length;
     const sets = setsOf(quarn);
     const beds = sets.bedsOf(groupId).map((it) => (it.id === id ? { ...it, items } : it));
     const state = { $typeName: "quarn.v1.SetState", groupId, version: bed.version, beds } as const;
     sets.save([state], { what: `moved a part onto revision ${revision.number}`, by });
-    return create(MovedBedSchema, { title, moved: true, replaced, unpainted });
+    return create(MovedBedSchema, { title, moved: true, replaced, unpainted, unmarked });
   }
 }
 

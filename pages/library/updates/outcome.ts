@@ -5,7 +5,7 @@ export interface Outcome {
   summary: string;
   /** The beds that keep the revision they had. */
   failed: { title: string; why?: string; details?: string[] } | undefined;
-  /** What is to be looked at on the others: copies that were put elsewhere, or lost their paint. */
+  /** What is to be looked at on the others: copies that were put elsewhere, or lost their paint or the face of a text. */
   notes: string[];
 }
 
@@ -20,7 +20,14 @@ export function outcomeOf({ created, revision, beds }: UpdatePartResponse): Outc
     failed: failedBeds(beds.filter(({ moved }) => !moved)),
     notes: [
       replacedWords(beds.reduce((sum, { replaced }) => sum + replaced, 0)),
-      unpaintedWords(beds.filter(({ unpainted }) => unpainted > 0)),
+      lostWords(
+        "The supports painted on it were for the old shape and are gone.",
+        beds.filter(({ unpainted }) => unpainted > 0),
+      ),
+      lostWords(
+        "The new shape has no flat face where its text or id was put.",
+        beds.filter(({ unmarked }) => unmarked > 0),
+      ),
     ].filter(Boolean),
   };
 }
@@ -48,9 +55,9 @@ function replacedWords(count: number): string {
   return `${plural(count, "copy", "copies")} did not fit where ${they} ${were} with the new shape, and ${were} placed again. Look at the beds before they print.`;
 }
 
-function unpaintedWords(beds: readonly MovedBed[]): string {
+function lostWords(lost: string, beds: readonly MovedBed[]): string {
   if (beds.length === 0) return "";
   const titles = beds.map(({ title }) => title).join(", ");
   const them = beds.length === 1 ? "it prints" : "they print";
-  return `The supports painted on it were for the old shape and are gone. Look at ${titles} before ${them}.`;
+  return `${lost} Look at ${titles} before ${them}.`;
 }

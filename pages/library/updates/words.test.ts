@@ -99,7 +99,7 @@ test("what became of a part is told as its kind of source has it", () => {
 test("an update tells what moved, what did not and why, and what was placed again", () => {
   const outcome = (created: boolean, ...beds: Init<typeof MovedBedSchema>[]) =>
     outcomeOf(create(UpdatePartResponseSchema, { created, revision: { number: 3 }, beds }));
-  const moved = { title: "A", moved: true, replaced: 1, unpainted: 1 };
+  const moved = { title: "A", moved: true, replaced: 1, unpainted: 1, unmarked: 1 };
   const busy = { title: "C", error: "it is printing now" };
   expect(outcome(true)).toEqual({
     summary: "Brought in revision 3.",
@@ -115,6 +115,7 @@ test("an update tells what moved, what did not and why, and what was placed agai
   expect(mixed.notes).toEqual([
     expect.stringMatching(/^2 copies did not fit where they were .* and were placed again\./),
     expect.stringMatching(/^The supports painted on it .* Look at A, A before they print\.$/),
+    expect.stringMatching(/^The new shape has no flat face .* Look at A, A before they print\.$/),
   ]);
   expect(outcome(true, moved, moved).summary).toContain("All 2 beds moved onto it.");
   expect(outcome(true, busy, { title: "D" }).failed).toEqual({
