@@ -47,14 +47,15 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
         file: { sha256: file.sha256, name: file.name },
       };
       const known = library.fromFile(file);
-      // An older copy, perhaps from another folder, is the revision that it was.
+      const place = placeOf(file.device, file.path);
       const had = known && library.withShape(known.id, derived.previewSha256);
-      if (had) {
-        noteRead(quarn, known.id, had);
+      if (had) noteRead(quarn, known.id, had);
+      // An old copy from another folder is the revision that it was.
+      if (had && known.path !== place)
         return brought(library.entry(known.id), library.revision(known.id, had.id));
-      }
+      // What the file at its own place holds now is the newest, also when it was changed back.
       if (known) return brought(library.revise(known.id, revision).entry);
-      const path = placeOf(file.device, file.path) || file.name;
+      const path = place || file.name;
       const entry = { name: file.name, kind: kindOf(file.name), path, addedBy: file.device };
       return brought(library.add(entry, revision));
     });

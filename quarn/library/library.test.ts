@@ -70,6 +70,8 @@ test("a file that changed where it lies is a new revision of its part", async ()
   const old = await bring(await send("Foot.stl", plate(20), "/backup/Foot.stl"));
   expect(old?.revision).toEqual(first?.revision);
   expect(old?.entry).toMatchObject({ id: first?.entry?.id, latest: { number: 2 } });
+  const back = await bring(await send("Foot.stl", plate(20)));
+  expect(back?.revision).toMatchObject({ number: 3, mesh: { x: 20 } });
   expect(quarn.entries.size).toBe(2);
 });
 
