@@ -2,6 +2,7 @@ import { create } from "@bufbuild/protobuf";
 import { BEYOND_REACH } from "../../bridge/beyond-reach";
 import { type FileRef, FileRefSchema, type NewPart, NewPartSchema } from "../../protocol";
 import { message, reasonFor } from "../data/formats";
+import { toast } from "../kit/floating/toasts.svelte";
 import { type AskedPart, Cancelled, type Lot, SomeFailed } from "./bringing.svelte";
 import type { ChosenPart, EntryAsked } from "./parts-target";
 
@@ -18,11 +19,12 @@ export async function eachFile(
   let done = 0;
   let where = "";
   let stopped: Cancelled | undefined;
+  const shapesOnly: string[] = [];
   awaySince = undefined;
   for (const [before, path] of paths.entries()) {
     const name = path.split(/[/\\]/).at(-1) ?? path;
     try {
-      await bring(path, name, { done, failed: failures.length, of: paths.length });
+      await bring(path, name, { done, failed: failures.length, of: paths.length, shapesOnly });
       done++;
     } catch (error) {
       if (error instanceof Cancelled) {
@@ -37,11 +39,25 @@ export async function eachFile(
       where ||= error.where;
     }
   }
+  if (shapesOnly.length > 0) toast({ text: importWords(shapesOnly), ms: READING_MS });
   if (failures.length > 0) {
     if (partless.length < failures.length) throw new Error(failures.join("; "));
     throw SomeFailed.of(paths.length, partless, failures, stopped ? "" : where);
   }
   if (stopped) throw stopped;
+}
+
+/** A sentence takes longer to read than a word or two. */
+const READING_MS = 8000;
+
+/** Says how projects that came as shapes alone keep all that they have. */
+function importWords(projects: string[]): string {
+  const [only, ...others] = projects;
+  const [beds, they] =
+    others.length === 0
+      ? ["a bed", `${only} keeps its`]
+      : ["beds", `the ${projects.length} projects keep their`];
+  return `Imported as ${beds} (Import 3MF, under Beds), ${they} colors, supports and settings.`;
 }
 
 /** How long files wait for a server that cannot be reached, and how often one is tried meanwhile. */

@@ -55,6 +55,8 @@ export interface Lot {
   done: number;
   failed: number;
   of: number;
+  /** The projects among them that have more than the shape which came. */
+  shapesOnly: string[];
 }
 
 let batches = 0;
@@ -73,7 +75,7 @@ export class Bringing {
   readonly #stopping = new AbortController();
   readonly stop = this.#stopping.signal;
 
-  constructor(name: string, lot: Lot = { done: 0, failed: 0, of: 1 }) {
+  constructor(name: string, lot: Lot = { done: 0, failed: 0, of: 1, shapesOnly: [] }) {
     this.name = name;
     this.lot = lot;
   }
@@ -133,6 +135,7 @@ export class Bringing {
     try {
       const { parts } = await library.bringParts({ parts: [part] }, { signal: this.stop });
       coming.stage = "in";
+      if (parts[0]?.hasSettings) this.lot.shapesOnly.push(coming.name);
       return parts[0];
     } catch (error) {
       this.check();

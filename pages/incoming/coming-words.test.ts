@@ -13,7 +13,7 @@ test("how far a batch of parts is", () => {
   expect(said()).toEqual(["2 of 5 brought in, 1 failed", 60]);
   batch.cancel();
   expect(said()).toEqual(["Stopping…", undefined]);
-  const file = new Bringing("a.stl", { done: 2, failed: 1, of: 5 });
+  const file = new Bringing("a.stl", { done: 2, failed: 1, of: 5, shapesOnly: [] });
   file.parts = [{ name: "a.stl", copies: 1, stage: "bringing", why: "" }];
   for (const [doing, words] of [
     ["bringing", "2 of 5 brought in, 1 failed"],

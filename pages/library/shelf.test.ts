@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { LibraryService, OnshapeRefSchema } from "../../protocol";
 import { eachFile, onshapeParts } from "../incoming/asked-parts";
 import { Bringing, Cancelled, onItsWay, SomeFailed } from "../incoming/bringing.svelte";
+import { toasts } from "../kit/floating/toasts.svelte";
 import { serve } from "../server/fake-server";
 import { Shelf } from "./shelf.svelte";
 
@@ -22,7 +23,7 @@ function bringing(onAsked = (_name: string) => {}) {
         asked.push([name, part?.copies ?? 0]);
         onAsked(name);
         if (name.startsWith("bad")) throw new Error("It has no faces");
-        return { parts: [{ meshName: name }] };
+        return { parts: [{ meshName: name, hasSettings: name.endsWith(".3mf") }] };
       },
     }),
   );
@@ -89,6 +90,11 @@ test("files are brought in one by one, each named in what went wrong with it", a
   await expect(several).rejects.toThrow(
     /^2 parts of 3 could not be brought in, the rest are in the library\. bad\.stl: [^;]*; bad2\.stl: [^;]*$/,
   );
+
+  await new Shelf().addFiles(["/p/a.3mf", "/p/ok.stl", "/p/b.3mf"]);
+  expect(toasts.list.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^Imported as beds .* the 2 projects keep their colors/),
+  ]);
 
   const begun: string[] = [];
   const stopped = eachFile(["/a", "/b", "/c"], async (_, name) => {

@@ -37,9 +37,9 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
   if (!isPartFile(file.name)) throw invalid(`${file.name} is not a part quarn takes`);
   const task = { kind: TaskKind.READ_PART, name: file.name };
   return tasksOf(quarn).run(task, async ({ takes }) => {
-    const derived = await fileReaders(quarn).read("part", file);
+    const { derived, hasSettings } = await fileReaders(quarn).read("part", file);
     await takes(READ_MS);
-    return quarn.change(() => {
+    const part = quarn.change(() => {
       const library = libraryOf(quarn);
       const revision = {
         ...derived,
@@ -59,6 +59,7 @@ async function bringFile(quarn: Quarn, file: FileRef): Promise<BroughtPart> {
       const entry = { name: file.name, kind: kindOf(file.name), path, addedBy: file.device };
       return brought(library.add(entry, revision));
     });
+    return { ...part, hasSettings };
   });
 }
 

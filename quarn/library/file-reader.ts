@@ -2,6 +2,7 @@
 import { serialize } from "node:v8";
 import { isPartFile, isZipFile } from "../../bridge/file-names";
 import { FileKind } from "../../protocol";
+import { hasSettings } from "../mesh/has-settings";
 import { standing } from "../mesh/moves";
 import { checked, partsInZip, readPart } from "../mesh/read";
 import { boundsOf, type Spot, type Turn } from "../mesh/soup";
@@ -20,6 +21,8 @@ interface FoundFile {
   kind: FileKind;
   /** How many plates a project has. */
   plates: number;
+  /** It is a project with more than shapes. */
+  hasSettings: boolean;
 }
 
 export interface ReadObject extends Omit<ProjectObject, "soup" | "volumes"> {
@@ -43,8 +46,10 @@ interface ReadProject extends Pick<Project, "settings"> {
 /** What can be asked of a file; what comes of it is handed to the keeper. */
 export const READINGS = {
   /** The part in it, with its picture. */
-  part: async (name: string, bytes: Uint8Array, keeper: Keeper): Promise<Derived> =>
-    derive(keeper, await readPart(name, bytes, 1)),
+  part: async (name: string, bytes: Uint8Array, keeper: Keeper) => ({
+    derived: await derive(keeper, await readPart(name, bytes, 1)),
+    hasSettings: kindOf(name) === FileKind.PROJECT && hasSettings(bytes),
+  }),
 
   /** The hash of its shape as an STL, to be looked at. */
   shape: async (name: string, bytes: Uint8Array, { blobs }: Keeper): Promise<string> =>
@@ -60,7 +65,8 @@ export const READINGS = {
       const kind = kindOf(inside || name);
       const sha256 = inside ? await blobs.put(content) : "";
       const plates = kind === FileKind.PROJECT ? platesIn(content) : 0;
-      found.push({ inside, sha256, size: content.length, kind, plates });
+      const more = { plates, hasSettings: plates > 0 && hasSettings(content) };
+      found.push({ inside, sha256, size: content.length, kind, ...more });
     }
     return found;
   },

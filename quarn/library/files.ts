@@ -8,11 +8,11 @@ import { fileReaders } from "./reader-process";
 /** The 3D files in a file: itself, or those in a zip. */
 export async function openFile(quarn: Quarn, file: FileRef | undefined): Promise<OpenedFile[]> {
   const found = await fileReaders(quarn).read("contents", file);
-  return found.map(({ inside, sha256, size, kind, plates }) => {
+  return found.map(({ inside, sha256, size, ...about }) => {
     const name = inside.split("/").pop() ?? inside;
     const path = `${file?.path}/${inside}`;
     const part = inside && file ? { ...file, name, sha256, size: BigInt(size), path } : file;
-    return create(OpenedFileSchema, { file: part, inside, kind, plates });
+    return create(OpenedFileSchema, { file: part, inside, ...about });
   });
 }
 

@@ -57,7 +57,7 @@ async function derivedAgain(
 ): Promise<Derived> {
   const files = [libraryOf(quarn).source(id), { name: `${name}.stl`, sha256: previewSha256 }];
   const file = files.find((one) => one && quarn.blobs.has(one.sha256));
-  if (file) return fileReaders(quarn).read("part", file);
+  if (file) return (await fileReaders(quarn).read("part", file)).derived;
   const taken = onshape && partAt(onshape);
   if (taken) return derive(quarn, shapeAt(taken));
   throw refusal(`The file of ${name} is gone: bring the part in again`);

@@ -104,7 +104,7 @@ export const wholeOf = ({ plates }: Project): Soup =>
   ).soup;
 
 /** Without them, the parts are still worth having. */
-function settingsIn(file: Uint8Array | undefined): Project["settings"] {
+export function settingsIn(file: Uint8Array | undefined): Project["settings"] {
   try {
     const told = Object.entries(JSON.parse(new TextDecoder().decode(file)));
     return Object.fromEntries(

@@ -12,7 +12,7 @@ import {
 import { serve } from "../../server/fake-server";
 import { importAsBeds, newBed } from "./actions";
 import { FileTab, HOME, Look, Opened } from "./opened.svelte";
-import { kindOf, lineOf } from "./words";
+import { kindOf, lineOf, whyNoBed } from "./words";
 
 const sent = { name: "a.stl", sha256: "a", size: 1500, path: "/a.stl", device: "here" };
 const quarn = {
@@ -191,4 +191,9 @@ test("files go on a new bed beside what its set holds, and a project becomes bed
     "3MF, 4 plates",
     "/library/beds",
   ]);
+  const tab = new FileTab("/set.zip");
+  tab.looks = [...looks, project];
+  expect(whyNoBed(tab)).toMatch(/^p\.3mf has 4 plates, .* Untick it/);
+  project.ticked = false;
+  expect(whyNoBed(tab)).toBe("");
 });

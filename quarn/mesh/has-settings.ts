@@ -1,0 +1,27 @@
+import { settingsIn } from "./three-mf";
+import { readModelSettings } from "./three-mf-settings";
+import { unpack } from "./zip";
+
+/** What the slicer notes of every object and every part in it, whatever a person chose. */
+const ALWAYS_TOLD = /^(|extruder|matrix|source_.*)$/;
+
+/**
+ * Whether a project has colors, supports or settings, which are lost where only its shape is read. One
+ * that is in a single PLA and as the slicer begins has none.
+ */
+export function hasSettings(bytes: Uint8Array): boolean {
+  const files = unpack(bytes, (name) => /Metadata\/(model|project)_settings\.config$/i.test(name));
+  const project = settingsIn(files.get("Metadata/project_settings.config"));
+  const listOf = (key: string) => [project[key] ?? []].flat();
+  const told = files.get("Metadata/model_settings.config") ?? new Uint8Array();
+  const { objects, parts } = readModelSettings(told);
+  return (
+    listOf("filament_type").some((material, i) => i > 0 || material !== "PLA") ||
+    project.print_settings_id !== project.default_print_profile ||
+    listOf("different_settings_to_system").some(Boolean) ||
+    [...parts.values()].some(({ kind }) => kind !== "" && kind !== "normal_part") ||
+    [...objects.values(), ...parts.values()].some(({ settings }) =>
+      Object.keys(settings).some((key) => !ALWAYS_TOLD.test(key)),
+    )
+  );
+}
