@@ -91,9 +91,7 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     one.height = Math.max(one.height, boundsOf(soup).max[2]);
     colors.set(colorOf(item), one);
   }
-  const [height = 0, shared = 0] = [...colors.values()]
-    .map((one) => one.height)
-    .sort((a, b) => b - a);
+  const [, shared = 0] = [...colors.values()].map((one) => one.height).sort((a, b) => b - a);
   // As high as two colours are printed side by side.
   const cleaned = tower && shared > 0 ? boxOver(tower, shared) : new Float32Array();
   for (const one of colors.values()) one.plastic += (volumeOf(cleaned) * TOWER) / colors.size;
@@ -107,8 +105,10 @@ export async function slicePlate(plate: Plate): Promise<Sliced> {
     filaments.unshift({ color: settings.color, material, grams: 0, unused: true });
 
   const { layer } = fillingOf(bed);
-  // Heights are rounded to 32 bits in a mesh.
-  const layers = Math.max(1, Math.ceil(height / layer - 0.001));
+  const layersIn = ({ soup, filling }: Printed) =>
+    // Heights are rounded to 32 bits in a mesh.
+    Math.ceil(boundsOf(soup).max[2] / filling.layer - 0.001);
+  const layers = Math.max(1, ...parts.map(layersIn));
   const printing = parts.reduce(
     (sum, { plastic, filling }) => sum + plastic / (FLOW * (filling.layer / 0.2) ** 0.8),
     layers * EACH_LAYER + Math.floor(shared / layer) * EACH_CHANGE,
