@@ -66,6 +66,23 @@ test("what is chosen as undefined is taken off", () => {
   expect([now && "brim" in now, now?.overrides]).toEqual([false, { a: "1" }]);
 });
 
+test.each([
+  ["layer_height", { process: "0.20mm Standard" }],
+  ["sparse_infill_density", { infillPercent: 0 }],
+  ["wall_loops", { walls: 3 }],
+])(
+  "%s of a project gives way to what is chosen in its place, and to nothing else",
+  (key, choice) => {
+    const overrides = { layer_height: "0.14", sparse_infill_density: "12.5%", wall_loops: "999" };
+    const { [key]: _, ...others } = { ...overrides } as Record<string, string>;
+    expect(after({ overrides }, choice).settings).toMatchObject(choice);
+    expect(after({ overrides }, choice).settings?.overrides).toEqual(others);
+    expect(after({ overrides }, { plateType: "Cool Plate" }).settings?.overrides).toEqual(
+      overrides,
+    );
+  },
+);
+
 test("parts with a colour of their own follow their plate to another filament", () => {
   const colors = (choice: SettingsChoice) =>
     after(basic, choice).items.map(({ colorCode }) => colorCode);

@@ -13,13 +13,22 @@ export interface SettingsChoice
   overrides?: Record<string, string | undefined>;
 }
 
+/** Slicer settings by the field that they say the same as: they would win over it, and go once it is chosen. */
+const SAME_AS = {
+  process: "layer_height",
+  infillPercent: "sparse_infill_density",
+  walls: "wall_loops",
+} as const;
+
 /** A plate with the settings chosen, its presets by the names that its own printer calls them. */
 export function withChoice(plate: Bed, choice: SettingsChoice, catalog: Catalog | undefined): Bed {
   const was = plate.settings;
   if (!was) return plate;
   const { overrides, ...fields } = { ...choice, ...hanging(choice) };
   const settings = having<SliceSettings>(was, fields);
-  if (overrides) settings.overrides = merged(was.overrides, overrides);
+  const outdone = Object.entries(SAME_AS).flatMap(([field, key]) => (field in fields ? key : []));
+  const gone = Object.fromEntries(outdone.map((key) => [key, undefined]));
+  settings.overrides = merged(was.overrides, { ...gone, ...overrides });
 
   const model = catalog?.models.find((one) => one.model === settings.model);
   const named = (list: "processes" | "filaments", name: string) =>
