@@ -3,10 +3,8 @@ import {
   BedSchema,
   FileKind,
   type FileRef,
-  type Known,
   type SliceSettingsSchema,
   TaskKind,
-  VolumeKind,
 } from "../../protocol";
 import type { ReadObject, ReadPlate } from "../library/file-reader";
 import { libraryOf, newId, placeOf } from "../library/library";
@@ -15,18 +13,12 @@ import { tasksOf } from "../notices/tasks";
 import type { Quarn } from "../quarn";
 import { folderAt, makeFolder } from "./folders";
 import { plateOf } from "./plates";
-import { Account, bedSettings, itemSettings, kindOfVolume } from "./project-settings";
+import { Account } from "./project-account";
+import { bedSettings, itemSettings } from "./project-settings";
 import { setsOf } from "./sets";
 
 const IMPORT_MS = 1500;
 const ENDING = /\.3mf$/i;
-
-const VOLUME_WORDS: Partial<Record<VolumeKind, string>> = {
-  [VolumeKind.NEGATIVE]: "negative parts",
-  [VolumeKind.MODIFIER]: "modifiers",
-  [VolumeKind.SUPPORT_BLOCKER]: "support blockers",
-  [VolumeKind.SUPPORT_ENFORCER]: "support enforcers",
-} satisfies Record<Known<VolumeKind>, string>;
 
 /** Each plate of the project becomes a bed; several come into a new folder named after the file. */
 export function importProject(
@@ -52,34 +44,32 @@ export function importProject(
         parts.set(object, part);
         return part;
       };
-      const made = project.plates.map((plate, i) => {
+      const made = project.plates.map((plate) => {
         const account = new Account();
         account.keep("its parts");
-        account.keep("where they lie");
-        const settings = bedSettings(project, account);
+        if (plate.copies.length > 1) account.keep("how they lie to one another");
+        for (const what of plate.lost) account.drop(what);
+        const settings = bedSettings(project.settings, plate, account);
         const bed = bedFor(quarn, plate, settings);
         // Where things lie relative to one another stays; the whole is put in the middle.
         const x = (bed.width - plate.width) / 2;
         const y = (bed.depth - plate.depth) / 2;
         const items = plate.copies.map(({ object, rotation, place }) => ({
-          ...itemSettings(project, object, account),
+          ...itemSettings(project.settings, object, settings, account),
           ...partFor(object),
           id: newId(),
           engrave: true,
-          volumes: object.volumes.map(volumeOf),
           rotation,
           placement: { ...place, x: x + place.x, y: y + place.y },
         }));
-        for (const { kind } of items.flatMap(({ volumes }) => volumes))
-          account.keep(VOLUME_WORDS[kind] ?? "volumes");
         return {
-          name: plate.name || (several ? `Plate ${i + 1}` : name.replace(ENDING, "")),
+          name: plate.name || (several ? `Plate ${plate.number}` : name.replace(ENDING, "")),
           items,
           settings,
           plate: bed,
           folderId: into,
           addedBy: by,
-          note: `Plate ${i + 1} of ${name}.\n${account}`,
+          note: `Plate ${plate.number} of ${name}.\n${account}`,
         };
       });
       return { beds: setsOf(quarn).add(made, { what: `imported ${name}`, by }), folder };
@@ -100,12 +90,6 @@ function bedFor(
   const target = { any: true };
   return plateOf(quarn, create(BedSchema, { settings, target, items, plate: { width, depth } }));
 }
-
-const volumeOf = ({ kind, ...volume }: ReadObject["volumes"][number]) => ({
-  ...volume,
-  id: newId(),
-  kind: kindOfVolume(kind),
-});
 
 /** The library's part that an object of the project is, as it was then; a new one when there is none. */
 function partOf(quarn: Quarn, { name, derived }: ReadObject, projectPath: string) {

@@ -1,150 +1,118 @@
 import type { MessageInitShape } from "@bufbuild/protobuf";
 import { type BedItemSchema, type SliceSettingsSchema, Supports, VolumeKind } from "../../protocol";
 import { supportChoices, supportsOf } from "../../rules/support-kinds";
-import type { Project, ProjectObject } from "../mesh/three-mf";
-import type { Settings } from "../mesh/three-mf-settings";
-import { MODELS, PLATE_TYPES, PROCESSES } from "../slicer/catalog";
-import { lineOfPreset, presetName, withoutPrinter } from "../slicer/filaments";
+import type { ReadObject, ReadPlate } from "../library/file-reader";
+import { newId } from "../library/library";
+import { PLATE_TYPES } from "../slicer/catalog";
+import type { Account } from "./project-account";
+import { colorCodeOf, filamentAt, type ProjectSettings } from "./project-filaments";
+import { processIn } from "./project-process";
 
 type Fields<T> = Exclude<T, { $typeName: string }>;
 type SliceFields = Fields<MessageInitShape<typeof SliceSettingsSchema>>;
-type Told = Pick<Project, "settings">;
 type ItemFields = Fields<MessageInitShape<typeof BedItemSchema>>;
 
-/** Settings of the slicer that are handed on as they are, and what they are called in a note. */
-const HANDED_ON: Record<string, string> = {
-  layer_height: "layer height",
-  wall_loops: "walls",
-  sparse_infill_density: "infill",
-  support_threshold_angle: "support angle",
-  sparse_infill_pattern: "infill pattern",
-  top_shell_layers: "top layers",
-  bottom_shell_layers: "bottom layers",
-  seam_position: "seam",
+const VOLUMES: Record<string, { kind: VolumeKind; words: string }> = {
+  negative_part: { kind: VolumeKind.NEGATIVE, words: "negative parts" },
+  modifier_part: { kind: VolumeKind.MODIFIER, words: "modifiers" },
+  support_blocker: { kind: VolumeKind.SUPPORT_BLOCKER, words: "support blockers" },
+  support_enforcer: { kind: VolumeKind.SUPPORT_ENFORCER, words: "support enforcers" },
 };
 
-/** Those that a bed and its parts have fields for. */
-const OWN = new Set(["enable_support", "support_type", "brim_type", "extruder"]);
+const USUAL_BRIM = "auto_brim";
+const BRIMS: Record<string, boolean> = { no_brim: false, outer_only: true, outer_and_inner: true };
 
-const VOLUMES: Record<string, VolumeKind> = {
-  negative_part: VolumeKind.NEGATIVE,
-  modifier_part: VolumeKind.MODIFIER,
-  support_blocker: VolumeKind.SUPPORT_BLOCKER,
-  support_enforcer: VolumeKind.SUPPORT_ENFORCER,
-};
+/** How what has these settings is held up; `isManual` where that is only as painted, or in an enforcer. */
+function supportsIn({ enable_support, support_type }: ProjectSettings) {
+  if (enable_support === undefined) return { supports: Supports.UNSPECIFIED, isManual: false };
+  if (enable_support !== "1") return { supports: Supports.OFF, isManual: false };
+  // Such as "tree(manual)".
+  const type = String(support_type ?? "");
+  const style = supportChoices.find(({ key }) => type.startsWith(key))?.key ?? "normal";
+  return { supports: supportsOf(style), isManual: type.includes("(manual)") };
+}
 
-export const kindOfVolume = (kind: string): VolumeKind => VOLUMES[kind] ?? VolumeKind.UNSPECIFIED;
-
-/** What became of a project's settings: for the bed's note. */
-export class Account {
-  readonly #kept = new Set<string>();
-  readonly #notKept = new Set<string>();
-
-  keep(what: string): void {
-    this.#kept.add(what);
-  }
-
-  drop(what: string): void {
-    this.#notKept.add(what);
-  }
-
-  /** Keeps those of the settings that the slicer takes from here. */
-  handOn(settings: Settings): Settings {
-    const taken: Settings = {};
-    for (const [key, value] of Object.entries(settings)) {
-      const name = HANDED_ON[key];
-      if (name) taken[key] = value;
-      if (name) this.keep(name);
-      else if (!OWN.has(key)) this.drop(key.replaceAll("_", " "));
+/** How a plate of a project is sliced, and what in. */
+export function bedSettings(
+  settings: ProjectSettings,
+  { copies, settings: own }: ReadPlate,
+  account: Account,
+): SliceFields {
+  const process = processIn(settings, account);
+  const objects = new Set(copies.map(({ object }) => object));
+  const { preset, color } = filamentAt(settings, copies[0]?.object.filaments[0] ?? 1);
+  let hasColors = color !== "";
+  for (const { name: part, filaments } of objects) {
+    const all = filaments.map((number) => filamentAt(settings, number));
+    for (const { name, isChanged, ...one } of all) {
+      if (one.preset !== preset) account.drop(`filament ${name} on ${part}`);
+      else if (name && name !== preset) account.drop(`filament ${name}: ${preset} instead`);
+      else if (name) account.keep(`filament ${name}`);
+      if (name === preset && isChanged) account.drop(`the changes to filament ${name}`);
     }
-    return taken;
+    if (new Set(all.map((one) => one.color)).size < 2) continue;
+    account.drop(`more than one color on ${part}`);
+    hasColors = false;
   }
+  if (hasColors) account.keep("colors");
 
-  toString(): string {
-    const line = (what: string, list: Set<string>) =>
-      list.size ? [`${what}: ${[...list].join("; ")}.`] : [];
-    return [...line("Kept", this.#kept), ...line("Not kept", this.#notKept)].join("\n");
-  }
-}
-
-function supportsIn(settings: Settings): Supports | undefined {
-  if (settings.enable_support === undefined) return undefined;
-  if (settings.enable_support !== "1") return Supports.OFF;
-  // Such as "tree(auto)".
-  const style = supportChoices.find(({ key }) => settings.support_type?.startsWith(key));
-  return supportsOf(style?.key ?? "normal");
-}
-
-const listOf = (value: string | string[] | undefined) => [value ?? []].flat();
-
-/** "#" and six digits, of eight that also tell how clear it is. */
-const colorsOf = ({ settings }: Told) =>
-  listOf(settings.filament_colour).map((color) => color.slice(0, 7).toUpperCase());
-
-const colorCodeOf = (filament: string, color: string) =>
-  lineOfPreset(filament)?.colors.find(([, one]) => one === color)?.[2];
-
-/** How the beds of a project are sliced. */
-export function bedSettings(project: Told, account: Account): SliceFields {
-  const { settings } = project;
-  const [color = ""] = colorsOf(project);
-  const [preset = ""] = listOf(settings.filament_settings_id);
-  const line = lineOfPreset(preset);
-  const process = withoutPrinter(String(settings.print_settings_id ?? ""));
-  const hasProcess = PROCESSES.some(({ name }) => name === process);
-  const plateType = String(settings.curr_bed_type ?? "");
-  const printer = String(settings.printer_model ?? "");
-  for (const [what, has] of [
-    [process && `process ${process}`, hasProcess],
-    [preset && `filament ${withoutPrinter(preset)}`, line !== undefined],
-    [plateType && `plate type ${plateType}`, PLATE_TYPES.includes(plateType)],
-    [printer && `printer ${printer}`, MODELS.some(({ model }) => model === printer)],
-  ] as const) {
-    if (what && has) account.keep(what);
-    else if (what) account.drop(what);
-  }
-  // What the person changed is told; all the rest is as the process has it.
-  const changed = listOf(settings.different_settings_to_system)[0]?.split(";") ?? [];
-  const own = Object.fromEntries(
-    changed.filter(Boolean).map((key) => [key, String(listOf(settings[key])[0] ?? "")]),
-  );
-  const supports = supportsIn({ support_type: String(settings.support_type ?? ""), ...own });
-  if (supports !== undefined) account.keep("supports");
-  if (own.brim_type) account.keep("brim");
-  if (color) account.keep("colors");
+  const { bed_type: told = String(settings.curr_bed_type ?? ""), ...others } = own;
+  account.handOn(others);
+  const plateType = PLATE_TYPES.includes(told) ? told : "";
+  if (plateType) account.keep(`plate type ${told}`);
+  else if (told) account.drop(`plate type ${told}`);
+  const { supports, isManual } = supportsIn(settings);
+  if (supports > Supports.OFF && !isManual) account.keep("supports");
+  const { brim_type: type = USUAL_BRIM } = settings;
+  const brim = BRIMS[String(type)];
+  if (brim !== undefined) account.keep("brim");
+  else if (type !== USUAL_BRIM) account.drop("brim type");
   return {
-    model: MODELS.some(({ model }) => model === printer) ? printer : "",
-    nozzle: Number(listOf(settings.nozzle_diameter)[0]) || 0.4,
-    process: hasProcess ? process : "0.20mm Standard",
-    filament: line ? presetName(line) : "Bambu PLA Basic",
-    color,
-    colorCode: colorCodeOf(preset, color),
-    plateType: PLATE_TYPES.includes(plateType) ? plateType : "",
+    ...process,
+    ...{ filament: preset, color, colorCode: colorCodeOf(preset, color), plateType },
     supports,
-    brim: own.brim_type === undefined ? undefined : own.brim_type !== "no_brim",
-    overrides: account.handOn(own),
+    brim,
   };
 }
 
-/** What a part of a project has of its own, apart from its volumes. */
+/** What a part of a project has of its own on a bed with these settings. */
 export function itemSettings(
-  project: Told,
-  { settings, filament, paint, pieces }: Omit<ProjectObject, "soup" | "volumes">,
+  settings: ProjectSettings,
+  { name, filaments, paint, lost, volumes, ...object }: ReadObject,
+  bed: SliceFields,
   account: Account,
 ): ItemFields {
-  const [usual = "", ...others] = colorsOf(project);
-  const color = [usual, ...others][filament - 1] ?? usual;
-  const presets = listOf(project.settings.filament_settings_id);
-  const isPainted = paint.triangles.length + paint.blocked.length > 0;
-  if (isPainted) account.keep("painted supports");
-  if (pieces > 0) account.drop("supports painted on pieces of triangles");
+  for (const what of lost) account.drop(what);
+  const { color } = filamentAt(settings, filaments[0] ?? 1);
+  const { enable_support: _, support_type: __, brim_type: brim, ...own } = object.settings;
+  if (brim && brim !== settings.brim_type) account.drop(`brim type on ${name}`);
+
+  const { supports, isManual } = supportsIn({ ...settings, ...object.settings });
+  const isOff = supports === Supports.OFF;
+  const isHeld = paint.triangles.length > 0 && !isOff;
+  if (paint.triangles.length > 0 && isOff)
+    account.drop(`painted supports on ${name}: its supports are off`);
+  const isBlocked = paint.blocked.length > 0;
+  if (isHeld) account.keep(isManual ? "supports only where painted" : "painted supports");
+  if (isBlocked) account.keep("faces painted to have no supports");
+  // What has no paint would have them everywhere.
+  const kind = isManual && !isHeld ? Supports.OFF : supports;
   return {
-    ...(color !== usual && {
-      color,
-      colorCode: colorCodeOf(presets[filament - 1] ?? "", color),
+    ...(color !== bed.color && { color, colorCode: colorCodeOf(bed.filament ?? "", color) }),
+    supports: kind === bed.supports ? Supports.UNSPECIFIED : kind,
+    supportsOnlyMarked: isManual && isHeld,
+    ...((isHeld || isBlocked) && {
+      supportPaint: { ...paint, triangles: isOff ? [] : paint.triangles },
     }),
-    supports: supportsIn(settings),
-    supportPaint: isPainted ? paint : undefined,
-    overrides: account.handOn(settings),
+    overrides: account.handOn(own, name),
+    volumes: volumes.flatMap(({ kind: told, ...volume }) => {
+      const { kind = VolumeKind.UNSPECIFIED, words = "volumes" } = VOLUMES[told] ?? {};
+      if (kind === VolumeKind.SUPPORT_ENFORCER && isOff) {
+        account.drop(`${words} on ${name}: its supports are off`);
+        return [];
+      }
+      account.keep(words);
+      return { ...volume, id: newId(), kind };
+    }),
   };
 }

@@ -7,7 +7,8 @@ import { standing } from "../mesh/moves";
 import { checked, partsInZip, readPart } from "../mesh/read";
 import { boundsOf, type Spot, type Turn } from "../mesh/soup";
 import { writeStl } from "../mesh/stl";
-import { type Project, type ProjectObject, readProject } from "../mesh/three-mf";
+import { type Project, type ProjectPlate, readProject } from "../mesh/three-mf";
+import type { ProjectObject } from "../mesh/three-mf-object";
 import type { Settings } from "../mesh/three-mf-settings";
 import { Unreadable } from "../mesh/unreadable";
 import { type Derived, derive, type Keeper, kindOf } from "./reading";
@@ -30,8 +31,7 @@ export interface ReadObject extends Omit<ProjectObject, "soup" | "volumes"> {
   volumes: { kind: string; name: string; settings: Settings; meshSha256: string }[];
 }
 
-export interface ReadPlate {
-  name: string;
+export interface ReadPlate extends Omit<ProjectPlate, "copies"> {
   /** Of all that lies on it together, in mm. */
   width: number;
   depth: number;
@@ -89,7 +89,9 @@ const MOST_TOLD = 16 * 2 ** 20;
 function checkTold({ settings, plates }: ReadProject, objects: Iterable<ReadObject>): void {
   const sizes = new Map(Array.from(objects, (object) => [object, serialize(object).length]));
   const parts = plates.flatMap(({ copies }) => copies.map(({ object }) => sizes.get(object) ?? 0));
-  const told = parts.reduce((sum, size) => sum + size, plates.length * serialize(settings).length);
+  const { length } = serialize(settings);
+  const beside = plates.map(({ lost }) => length + serialize(lost).length);
+  const told = [...parts, ...beside].reduce((sum, size) => sum + size, 0);
   if (told > MOST_TOLD)
     throw new Unreadable("its parts carry more settings or painted supports than quarn takes");
 }
@@ -114,14 +116,14 @@ async function kept({ soup, volumes, ...told }: ProjectObject, keeper: Keeper) {
 }
 
 function laidOn(
-  { name, copies }: Project["plates"][number],
+  { copies, ...told }: ProjectPlate,
   objects: ReadonlyMap<ProjectObject, ReadObject>,
 ): ReadPlate {
   const boxes = copies.map(({ object, matrix }) => boundsOf(standing(object.soup, matrix)));
   const [left = 0, front = 0] = [0, 1].map((i) => Math.min(...boxes.map(({ min }) => min[i] ?? 0)));
   const [right = 0, back = 0] = [0, 1].map((i) => Math.max(...boxes.map(({ max }) => max[i] ?? 0)));
   return {
-    name,
+    ...told,
     width: right - left,
     depth: back - front,
     copies: copies.map(({ object, rotation, yawDegrees }, i) => {

@@ -5,7 +5,7 @@ import { partsInZip, readPart } from "./read";
 import { polygon, raised } from "./shapes";
 import { boundsOf, isInside, joined, laid, moved, sizeOf, volumeOf } from "./soup";
 import { readStl, writeStl } from "./stl";
-import { FACES, POINTS, testProject } from "./test-project";
+import { FACES, POINTS, projectOf, testProject } from "./test-project";
 import { readProject, wholeOf } from "./three-mf";
 
 const block = (x: number, y: number, z: number) =>
@@ -131,12 +131,17 @@ describe("reading part files", () => {
     const [second] = plates[1]?.copies ?? [];
     expect(volumeOf(second?.object.soup ?? new Float32Array())).toBeCloseTo(1000);
     expect(second?.object).toMatchObject({
-      filament: 2,
+      filaments: [2],
       paint: { triangles: [0], blocked: [] },
       volumes: [{ kind: "negative_part", name: "Hole" }],
     });
     const whole = wholeOf({ plates: plates.slice(1), settings: {} });
     expect(boundsOf(whole).min[0]).toBeCloseTo(350);
+  });
+
+  it("leaves out of a project what the slicer was not to print", async () => {
+    const part = await readPart("p.3mf", projectOf([{}, { printable: 0 }]));
+    expect(sizeOf(part).x).toBeCloseTo(20);
   });
 
   it("reads tags with prefixes, and leaves alone what extensions call by the same names", () => {

@@ -90,3 +90,43 @@ export function testProject(): Uint8Array {
     ),
   });
 }
+
+interface TestPart {
+  /** Its name, its filament and its own settings. */
+  told?: Record<string, string | number>;
+  /** Attributes of its first triangle. */
+  paint?: string;
+}
+
+/** Objects made of wedges, beside one another on a plate, with these settings and further files. */
+export function projectOf(
+  objects: readonly (TestPart & { parts?: TestPart[]; printable?: 0 })[],
+  settings: Record<string, string | string[]> = {},
+  more: Record<string, string> = {},
+): Uint8Array {
+  const each = objects.map(({ told = {}, printable = 1, ...one }, i) => {
+    const id = 10 * (i + 1);
+    const made: TestPart[] = one.parts ?? [one];
+    const parts = made.map((part, n) => ({ id: id + n + 1, ...part }));
+    const about = (of: TestPart["told"] = {}) => Object.entries(of).map(([k, v]) => data(k, v));
+    const meshes = parts.map(
+      ({ id, paint = "" }) => `<object id="${id}">${meshOf(POINTS, ` ${paint}`)}</object>`,
+    );
+    const inside = parts.map(({ id }) => `<component objectid="${id}"/>`).join("");
+    const inner = parts.map(({ id, told }) => `<part id="${id}">${about(told).join("")}</part>`);
+    return {
+      model: `${meshes.join("")}<object id="${id}"><components>${inside}</components></object>`,
+      item: `<item objectid="${id}" printable="${printable}" transform="1 0 0 0 1 0 0 0 1 ${40 * i} 0 0"/>`,
+      config: `<object id="${id}">${about(told).join("")}${inner.join("")}</object>`,
+      held: `<model_instance>${data("object_id", id)}</model_instance>`,
+    };
+  });
+  const all = (key: keyof (typeof each)[number]) => each.map((one) => one[key]).join("");
+  const files = {
+    "3D/3dmodel.model": `<model><resources>${all("model")}</resources><build>${all("item")}</build></model>`,
+    "Metadata/model_settings.config": `<config>${all("config")}<plate>${all("held")}</plate></config>`,
+    "Metadata/project_settings.config": JSON.stringify(settings),
+    ...more,
+  };
+  return zipSync(Object.fromEntries(Object.entries(files).map(([k, v]) => [k, strToU8(v)])));
+}

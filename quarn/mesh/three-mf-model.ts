@@ -1,11 +1,12 @@
 import { UNMOVED } from "./moves";
 import type { Matrix, Soup } from "./soup";
+import { type Paint, paintOn } from "./three-mf-paint";
 import { readXml, type Tag } from "./xml";
 
 export type Mesh = {
   soup: Soup;
-  /** For each triangle, how it is painted; as a whole, or in pieces with a longer word. */
-  paint: string[];
+  /** Of each triangle. */
+  paint: Paint[];
 };
 
 /** An object put somewhere: into another one, or onto a plate. */
@@ -14,7 +15,11 @@ export type Placed = { id: string; path: string; matrix: Matrix };
 type ModelObject = { name: string; mesh?: Mesh; parts: Placed[] };
 
 /** What one of the model files in a project holds. */
-export type Model = { objects: Map<string, ModelObject>; items: Placed[] };
+export type Model = {
+  objects: Map<string, ModelObject>;
+  /** Those that are not `printable` are there only to be looked at. */
+  items: (Placed & { printable: boolean })[];
+};
 
 const MM: Record<string, number> = {
   micron: 0.001,
@@ -31,7 +36,7 @@ export function readModel(bytes: Uint8Array, path: string): Model {
   let object: ModelObject = { name: "", parts: [] };
   let points: number[] = [];
   let corners: number[] = [];
-  let paint: string[] = [];
+  let paint: Paint[] = [];
   const placed = ({ attribute }: Tag): Placed => ({
     id: attribute("objectid") ?? "",
     path: attribute("path") ?? path,
@@ -49,11 +54,11 @@ export function readModel(bytes: Uint8Array, path: string): Model {
         const at = Number(attribute(corner)) * 3;
         corners.push(points[at] ?? NaN, points[at + 1] ?? NaN, points[at + 2] ?? NaN);
       }
-      paint.push(attribute("paint_supports") ?? "");
+      paint.push(paintOn(tag));
     } else if (name === "component") {
       object.parts.push(placed(tag));
     } else if (name === "item" && around.at(-1) === "build") {
-      model.items.push(placed(tag));
+      model.items.push({ ...placed(tag), printable: attribute("printable") !== "0" });
     } else if (name === "object") {
       object = { name: attribute("name") ?? "", parts: [] };
       model.objects.set(attribute("id") ?? "", object);

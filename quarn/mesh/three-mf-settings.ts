@@ -2,14 +2,25 @@ import { readXml } from "./xml";
 
 export type Settings = Record<string, string>;
 
-type Told = { name: string; settings: Settings };
+export type Told = {
+  name: string;
+  /** From 1: which of the project's filaments it is printed in; 0 = that of what it is in. */
+  filament: number;
+  settings: Settings;
+};
+
+/** Where a part came from is told among its settings. */
+const ORIGIN = /^(matrix$|source_)/;
+
+/** What a plate can have of its own; all else is about its pictures and its place. */
+const PLATE_SETTINGS = ["bed_type", "print_sequence", "spiral_mode"];
 
 /** What a project says of its objects, of the parts in them, and of its plates. */
 export type ModelSettings = {
   objects: Map<string, Told>;
   /** By the object's id and the part's. `kind` is as in "modifier_part". */
   parts: Map<string, Told & { kind: string }>;
-  plates: { name: string; holds: Held[] }[];
+  plates: { name: string; holds: Held[]; settings: Settings }[];
 };
 
 /** An object on a plate: which of its copies in the order they are built, or all of them. */
@@ -24,14 +35,16 @@ export function readModelSettings(bytes: Uint8Array): ModelSettings {
   let kind = "";
   let holds: Held[] = [];
   const named = (tag: string): Told => {
-    const { name = "", ...settings } = data.get(tag) ?? {};
-    return { name, settings };
+    const { name = "", extruder, ...told } = data.get(tag) ?? {};
+    const settings = Object.entries(told).filter(([key]) => !ORIGIN.test(key));
+    return { name, filament: Number(extruder) || 0, settings: Object.fromEntries(settings) };
   };
   readXml(bytes, {
     opened({ name, around, attribute }) {
       if (name === "metadata") {
         const of = data.get(around.at(-1) ?? "");
-        if (of) of[attribute("key") ?? ""] ??= attribute("value") ?? "";
+        const key = attribute("key");
+        if (of && key) of[key] ??= attribute("value") ?? "";
         return;
       }
       data.set(name, {});
@@ -49,7 +62,10 @@ export function readModelSettings(bytes: Uint8Array): ModelSettings {
         holds.push({ id, copy: copy === undefined ? undefined : Number(copy) });
       }
       if (name === "plate") {
-        told.plates.push({ name: data.get(name)?.plater_name ?? "", holds });
+        const about = data.get(name) ?? {};
+        const own = PLATE_SETTINGS.filter((key) => key in about);
+        const settings = Object.fromEntries(own.map((key) => [key, about[key] ?? ""]));
+        told.plates.push({ name: about.plater_name ?? "", holds, settings });
         holds = [];
       }
       if (name === "config") data = new Map();
