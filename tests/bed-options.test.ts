@@ -1,4 +1,7 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { projectOf } from "../quarn/mesh/test-project";
 import { type Application, openApplication } from "./application";
 
 interface Part {
@@ -11,7 +14,12 @@ interface Part {
 interface Plate {
   id: string;
   name: string;
-  settings: { infillPercent?: number; supports?: string };
+  settings: {
+    process?: string;
+    infillPercent?: number;
+    supports?: string;
+    overrides?: Record<string, string>;
+  };
   items: Part[];
 }
 
@@ -174,4 +182,25 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   await expect.poll(() => listed.textContent()).toMatch(/^\s*S/);
   expect(await isOn("Show where supports will go")).toBe("false");
   expect(await tab.textContent()).toContain("3 parts");
+});
+
+test("a project's own infill and layers are told beside the choices, until one of these is made", async () => {
+  const own = { print_settings_id: "Sturdy", sparse_infill_density: "35%", layer_height: "0.14" };
+  const file = join(app.data, "Sturdy.3mf");
+  writeFileSync(file, projectOf([{}], own));
+  await app.go("/library/beds");
+  await app.desktop({ do: "answer", dialog: "open", value: [file] });
+  await app.window.getByRole("button", { name: "Import 3MF" }).click();
+  await app.window.getByText("35%", { exact: true }).waitFor();
+  expect(await shown("Infill")).toBe("Its own");
+  await choice("Infill").selectOption("100%");
+  const layers = app.window.getByText("With layers of 0.14 mm");
+  await layers.waitFor();
+  const process = "0.20mm Standard";
+  await app.window.getByRole("button", { name: process }).click();
+  await app.window.getByRole("option", { name: process }).click();
+  await layers.waitFor({ state: "detached" });
+  const settings = async () => (await plate("Sturdy")).settings;
+  await expect.poll(settings).toMatchObject({ process, infillPercent: 100 });
+  expect((await settings()).overrides).toBeUndefined();
 });
