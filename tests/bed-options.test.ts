@@ -182,6 +182,13 @@ test("keys are for the plates from their heading and buttons, and for a list in 
   await expect.poll(() => listed.textContent()).toMatch(/^\s*S/);
   expect(await isOn("Show where supports will go")).toBe("false");
   expect(await tab.textContent()).toContain("3 parts");
+
+  await app.window.getByRole("radio", { name: "1 plate" }).click();
+  await button("Prints on: Any printer").click();
+  await app.window.getByRole("menuitemcheckbox", { name: "Rowan" }).click();
+  await keyboard.press("Escape");
+  await keyboard.press("Control+d");
+  await tab.filter({ hasText: "4 parts" }).waitFor();
 });
 
 test("a project's own infill and layers are told beside the choices, until one of these is made", async () => {

@@ -47,13 +47,18 @@ export function press(page: BedPage, { key, repeat }: Pick<KeyboardEvent, "key" 
 }
 
 /** There, keys are for what is listed or opened, also after a press on a button. */
-const LISTS =
-  '[data-lists], [data-options] [aria-haspopup], [aria-haspopup][aria-expanded="true"], [role="dialog"], nav';
+const LISTS = '[data-lists], [aria-haspopup][aria-expanded="true"], [role="dialog"], nav';
+
+/** They keep the focus once something was chosen, and a letter looks for another choice. */
+const CHOICES = "[data-options] [aria-haspopup]";
 
 /** They have no use for other keys, which are often pressed after a click on them. */
 const PLAIN = 'button, [role="img"], [role="radiogroup"], [role="tablist"]';
-const isPlain = ({ target }: Event) =>
-  target instanceof Element && target.matches(PLAIN) && !target.closest(LISTS);
+const isPlain = ({ target, metaKey, ctrlKey }: KeyboardEvent) =>
+  target instanceof Element &&
+  target.matches(PLAIN) &&
+  !target.closest(LISTS) &&
+  (metaKey || ctrlKey || !target.matches(CHOICES));
 
 export function keyed(page: BedPage, event: KeyboardEvent): void {
   const { key, metaKey, ctrlKey, altKey } = event;
