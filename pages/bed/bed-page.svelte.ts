@@ -1,6 +1,6 @@
 import { untrack } from "svelte";
 import { type Bed, BedState } from "../../protocol";
-import { isEmpty } from "../beds/bed-words";
+import { isEmpty, onceMore } from "../beds/bed-words";
 import { track } from "../data/analytics.svelte";
 import { now, watchClock } from "../data/clock.svelte";
 import { plural } from "../data/formats";
@@ -194,7 +194,7 @@ export class BedPage {
       track("bed_queued", { beds: queued.length, from: "bed" });
       const what = queued.length > 1 ? plural(queued.length, "plate") : queued[0]?.title;
       toast({
-        text: `Queued ${ready ? "ready" : "for later"}: ${what || "the bed"}`,
+        text: `Queued ${ready ? "ready" : "for later"}: ${what || "the bed"}${onceMore(queued)}`,
         onclick: () => router.go("/queue"),
       });
     };

@@ -64,6 +64,15 @@ export function notReady(bed: Bed): string {
   return sliceFailed(bed) ? "its slice failed" : "";
 }
 
+/** Ends what is said of several beds that are queued, where some wait, print or were printed already. */
+export function onceMore(beds: readonly Bed[]): string {
+  const full = beds.filter((bed) => !isEmpty(bed));
+  const { length } = full.filter(
+    ({ state, queued, printed }) => state === BedState.PRINTING || queued + printed > 0,
+  );
+  return full.length > 1 && length > 0 ? `, ${length} of them once more` : "";
+}
+
 /** The filaments it is printed with, without those that are only loaded. */
 function printed({ summary }: Bed): SliceFilament[] {
   return summary?.filaments.filter(({ unused }) => !unused) ?? [];
