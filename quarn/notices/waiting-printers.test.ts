@@ -1,13 +1,16 @@
 import { create } from "@bufbuild/protobuf";
 import { expect, test, vi } from "vitest";
 import {
+  type Bed,
   BedSchema,
+  BedService,
   JobState,
   NotificationService,
   PrintAction,
   PrinterService,
   PrinterStatus,
   QueueService,
+  SliceSettingsSchema,
   SliceState,
 } from "../../protocol";
 import { printerOf } from "../printers/adding";
@@ -33,7 +36,8 @@ async function printing() {
   const summary = { model: "A1", material: "PLA", estimateSeconds: 3600 };
   quarn.beds.put(
     create(BedSchema, {
-      ...{ id: "hooks", groupId: "hooks", title: "Hooks", target: { any: true }, sliceId: "slice" },
+      ...{ id: "hooks", groupId: "hooks", title: "Hooks", target: { any: true }, settings: {} },
+      sliceId: "slice",
       ...{ sliceState: SliceState.READY, summary, variants: [{ model: "A1", summary }] },
       items: [{ id: "hook", name: "Hook", mesh: { x: 20, y: 20, z: 30 } }],
     }),
@@ -45,6 +49,11 @@ async function printing() {
   const printers = client(PrinterService);
   const notices = client(NotificationService);
   const set = (fields: object) => printersFeature.controls?.(quarn).printer?.(id, { set: fields });
+  const save = (edit: Partial<Bed>) => {
+    const { groupId, version, ...bed } = quarn.beds.get("hooks") as Bed;
+    const beds = [{ groupId, version, ...bed, ...edit }];
+    return client(BedService).saveSets({ sets: [{ groupId, version, beds }] });
+  };
   const end = (state: string, failure = "") =>
     queueFeature.controls?.(quarn).job?.(quarn.jobs.list()[0]?.id, { set: { state, failure } });
   const deeds = {
@@ -65,6 +74,8 @@ async function printing() {
     "printer is marked mended": () => printers.setBroken({ printerId: id, broken: false }),
     "printer is taken out": () => printers.removePrinter({ id }),
     "bed is deleted": () => quarn.beds.delete("hooks"),
+    "bed is renamed": () => save({ name: "Coat hooks" }),
+    "bed is changed": () => save({ settings: create(SliceSettingsSchema, { walls: 4 }) }),
     "two days pass": () => {
       vi.setSystemTime(Date.now() + 48 * HOUR);
       expireOld(quarn);
@@ -152,6 +163,22 @@ test("what was dealt with elsewhere closes its notice, and what a hand did tells
     const { deeds, told } = await printing();
     for (const deed of happens) await deeds[deed]();
     expect([happens, (await told()).map((one) => one.split(":")[0])]).toEqual([happens, notices]);
+  }
+});
+
+test("a notice says where printing again would print something else than it did", async () => {
+  const cases: [Deed[], boolean][] = [
+    [["bed is changed", "fails"], true],
+    [["bed is changed", "runs out"], true],
+    [["fails", "bed is changed"], true],
+    [["bed is renamed", "fails", "bed is renamed"], false],
+    [["bed is changed", "is done"], false],
+  ];
+  for (const [happens, isSaid] of cases) {
+    const { deeds, told } = await printing();
+    for (const deed of happens) await deeds[deed]();
+    const [notice = ""] = await told();
+    expect([happens, /Its bed was changed since/.test(notice)]).toEqual([happens, isSaid]);
   }
 });
 

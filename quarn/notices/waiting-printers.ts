@@ -27,6 +27,7 @@ const STOP_AGAIN = { id: "again", label: "Stop it, print again" };
 const AGAIN = { id: "again", label: "Print again" };
 const CLEARED = { id: "handled", label: "Cleared" };
 const CLEARED_AGAIN = { id: "handled-again", label: "Cleared, print again" };
+const AGAINS = new Set([AGAIN.id, CLEARED_AGAIN.id]);
 
 function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
   const { name: where, current, controlAllowed } = printer;
@@ -58,10 +59,28 @@ function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
 
 const ENDED = /^quarn-ended-/;
 
+interface Told {
+  id: string;
+  about: string;
+  notice: string;
+}
+
 /** By printer, what it waits with, and the notice that says so. */
-const toldOf = once((quarn) =>
-  quarn.records.table("printers that wait", plain<{ id: string; about: string; notice: string }>()),
-);
+const toldOf = once((quarn) => quarn.records.table("printers that wait", plain<Told>()));
+
+const CHANGED = " Its bed was changed since that print began, and prints again as it is now.";
+
+/** While a notice offers to print again, it says whether that would be what was printed. */
+function tellChange(quarn: Quarn, { id, notice }: Told): void {
+  const asked = quarn.notifications.get(notice);
+  if (!asked || !isOpen(asked) || !asked.choices.some((choice) => AGAINS.has(choice.id))) return;
+  const jobId = quarn.printers.get(id)?.current?.jobId ?? "";
+  const bed = quarn.beds.get(quarn.jobs.get(jobId)?.bedId ?? "");
+  const printed = filesOf(quarn).of(jobId).slice?.id;
+  const isChanged = bed?.items.length && printed && (bed.stale || bed.sliceId !== printed);
+  const body = asked.body.replace(CHANGED, "") + (isChanged ? CHANGED : "");
+  if (body !== asked.body) quarn.notifications.put({ ...asked, body });
+}
 
 /** Has a printer say what it waits with, if it has not yet. Gives the wait for the picture to that. */
 export function tellWait(quarn: Quarn, printerId: string): Promise<void> | undefined {
@@ -89,7 +108,7 @@ export function tellWait(quarn: Quarn, printerId: string): Promise<void> | undef
     // It may have ended while this program was not running.
     createdAt: wait === "pause" ? 0n : printer.plateChangedAt,
   });
-  toldOf(quarn).put({ id: printerId, about, notice: id });
+  tellChange(quarn, toldOf(quarn).put({ id: printerId, about, notice: id }));
   if (wait === "done") return undefined;
   return addPicture(quarn, id, printerId).catch((error: unknown) => {
     if (!quarn.isClosed) console.error(`a notice has no picture: ${error}`);
@@ -115,6 +134,7 @@ export function followWaits(quarn: Quarn): void {
       if (was?.broken && !now?.broken)
         withdraw(quarn, (notice) => notice.printerId === printerId && ENDED.test(notice.id));
     }
+    if (touched.has("beds")) for (const told of toldOf(quarn).list()) tellChange(quarn, told);
   });
   quarn.change(() => {
     for (const { id } of quarn.printers.list()) void tellWait(quarn, id);
