@@ -64,12 +64,14 @@ export function notReady(bed: Bed): string {
   return sliceFailed(bed) ? "its slice failed" : "";
 }
 
-/** Ends what is said of several beds that are queued, where some wait, print or were printed already. */
+/** It waits in the queue, prints or was printed. */
+export const hasPrints = ({ state, queued, printed }: Bed): boolean =>
+  state === BedState.PRINTING || queued + printed > 0;
+
+/** Ends what is said of several beds that are queued, where some have prints already. */
 export function onceMore(beds: readonly Bed[]): string {
   const full = beds.filter((bed) => !isEmpty(bed));
-  const { length } = full.filter(
-    ({ state, queued, printed }) => state === BedState.PRINTING || queued + printed > 0,
-  );
+  const { length } = full.filter(hasPrints);
   return full.length > 1 && length > 0 ? `, ${length} of them once more` : "";
 }
 

@@ -291,6 +291,31 @@ test("parts print as often as before however plates are laid out, and none goes 
   expect(queue.asked).toEqual([`later ${made},${made}`]);
 });
 
+test("what has no room on its queued plate any more prints as often, for later, and new parts do not", async () => {
+  const ways = [
+    (editor: Editor) => editor.layouts.arrange(["A"]),
+    (editor: Editor) => editor.layouts.arrange(["A", "C"]),
+    (editor: Editor) => editor.layouts.orient(["A"]),
+  ];
+  for (const way of ways) {
+    const { queue, document, editor } = await openQueued("A:a0 b0 c0 d0 e0 f0 g0 B:h0 C:i0", "A A");
+    await way(editor);
+    const made = document.plates.find(({ id }) => !"ABC".includes(id))?.id;
+    expect(editor.layouts.overflow?.parts).toEqual(["g"]);
+    expect(editor.unsaved).toBe("edits");
+    await document.allSaved();
+    expect([queue.asked, editor.unsaved]).toEqual([[`later ${made},${made}`], ""]);
+    expect(document.platesOf(["g"])).toEqual([made]);
+    // The person has it printed no more.
+    queue.jobs = queue.jobs.filter(({ bedId }) => bedId === "A");
+    await document.undo();
+    await document.redo();
+    await editor.incoming.paste("A", Array(20).fill({ item: create(BedItemSchema), mesh: "" }));
+    await document.allSaved();
+    expect([document.plates.length, queue.asked.length]).toEqual([5, 1]);
+  }
+});
+
 test("a new plate prints as often as the parts that lie on it once others have changed theirs", async () => {
   const [six, more] = ["A:a0 b0 c0 d0 e0 f0", "B:h0 i0 j0 k0 l0 m0 n0"];
   const { queue, server, document, editor } = await openQueued(`${six} g0 ${more}`, "A A B");

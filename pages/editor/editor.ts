@@ -58,7 +58,7 @@ export class Editor {
 
   /** What the server does not have yet. */
   get unsaved(): UnsavedWork {
-    if (this.document.unsaved) return "edits";
+    if (this.document.unsaved || this.queueView.owes) return "edits";
     return this.incoming.coming.length > 0 ? "parts" : "";
   }
 }

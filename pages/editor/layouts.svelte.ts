@@ -19,6 +19,13 @@ const AGAIN_MS = 5000;
 /** Lays out a plate among those of its set: the parts named, or all when none is. */
 type Layer = (set: Bed[], plate: string, parts: string[]) => Promise<engine.Layout>;
 
+interface Overflow {
+  /** The plates that were laid out. */
+  on: readonly string[];
+  beside: readonly string[];
+  parts: readonly string[];
+}
+
 /** Has the layout engine find parts their places on the plates. */
 export class Layouts {
   /** What the last layout said; empty for nothing. */
@@ -27,8 +34,8 @@ export class Layouts {
   closer = $state(0);
   /** Plates of the sets that this would do for: a bed that gets its second plate goes into another one. */
   #closerIn: readonly string[] = [];
-  /** Parts that the last layout of a plate found no room for beside others; they lie on another one. */
-  overflow = $state.raw<{ plate: string; beside: readonly string[]; parts: readonly string[] }>();
+  /** Parts that the last layout of some plates found no room for beside others; they lie on other ones. */
+  overflow = $state.raw<Overflow>();
   /** A layout that takes its time. */
   working = $state<"" | "arranged" | "oriented">("");
   /** Why parts without a place could not be given one the last time; empty when they were. */
@@ -183,6 +190,7 @@ export class Layouts {
   async #layout(what: "arranged" | "oriented", run: Run): Promise<void> {
     this.note = "";
     this.closer = 0;
+    this.overflow = undefined;
     const timer = setTimeout(() => {
       this.working = what;
     }, QUIET_MS);
@@ -196,11 +204,10 @@ export class Layouts {
     }
   }
 
-  /** What a plate shares parts with: its set, or in the queue's view what prints as often. */
-  #sharesWith({ id, groupId }: Bed): string {
+  /** What a plate shares parts with: those of its set, or of the queue's view, that print as often. */
+  #sharesWith({ id, groupId }: Bed, prints = this.#queueView.prints(id)): string {
     const { arranging, hidden } = this.#queueView;
-    if (!arranging || hidden.has(id)) return groupId;
-    return this.#queueView.prints(id).join();
+    return [arranging && !hidden.has(id) ? "" : groupId, ...prints].join();
   }
 
   /** Lays out all parts, set by set, or in the queue's view all that it shows. */
@@ -234,6 +241,7 @@ export class Layouts {
         const laid = await engine.arrange(lying, first, [], { every: true, pool: true });
         result = this.#withLayout(result, pool, laid);
       }
+      this.overflow = overflowOf(on, plates, result);
       return result;
     });
   }
@@ -258,7 +266,9 @@ export class Layouts {
 
   /** The plates with new parts put on one where there is room. */
   put(plates: Bed[], plate: string, parts: BedItem[]): Promise<Bed[]> {
-    return this.#lay(plates, plate, (set) => engine.put(set, plate, parts));
+    // They were in no queue: only where that is shown does it matter how often they print.
+    const sharesWith = this.#queueView.arranging ? undefined : ({ groupId }: Bed) => groupId;
+    return this.#lay(plates, plate, (set) => engine.put(set, plate, parts), sharesWith);
   }
 
   /**
@@ -269,17 +279,13 @@ export class Layouts {
     plates: Bed[],
     id: string,
     layer: (set: Bed[]) => Promise<engine.Layout>,
+    sharesWith = (plate: Bed) => this.#sharesWith(plate),
   ): Promise<Bed[]> {
     const on = plates.find((plate) => plate.id === id);
-    const set = plates.filter((plate) => on && this.#sharesWith(plate) === this.#sharesWith(on));
+    const set = plates.filter((plate) => on && sharesWith(plate) === sharesWith(on));
     const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
     const laid = await layer(pool);
-    const itemsBeside = (list: Bed[]) =>
-      list.filter((plate) => plate.id !== id).flatMap(({ items }) => items.map((item) => item.id));
-    const wereBeside = new Set(itemsBeside(pool));
-    const parts = itemsBeside(laid.plates).filter((item) => !wereBeside.has(item));
-    const beside = laid.plates.find((plate) => plate.id === id)?.items.map((item) => item.id) ?? [];
-    this.overflow = parts.length > 0 ? { plate: id, beside, parts } : undefined;
+    this.overflow = overflowOf([id], pool, laid.plates);
     return this.#withLayout(plates, pool, laid);
   }
 
@@ -313,6 +319,15 @@ function poolsIn(groups: ReadonlyMap<string, Bed[]>): Bed[][] {
   return [...groups.values()]
     .flatMap(poolsOf)
     .map((pool) => pool.toSorted((a, b) => isBare(a) - isBare(b)));
+}
+
+/** What a layout of some plates has put on others, which was not there before. */
+function overflowOf(on: readonly string[], before: Bed[], after: Bed[]): Overflow | undefined {
+  const partsOn = (list: Bed[], isOn: boolean) =>
+    list.flatMap(({ id, items }) => (on.includes(id) === isOn ? items.map((item) => item.id) : []));
+  const wereElsewhere = new Set(partsOn(before, false));
+  const parts = partsOn(after, false).filter((id) => !wereElsewhere.has(id));
+  return parts.length > 0 ? { on, beside: partsOn(after, true), parts } : undefined;
 }
 
 const sizeOf = ({ plate }: Bed) => (plate?.width ?? 0) * (plate?.depth ?? 0);

@@ -93,7 +93,7 @@ test("only plates that print alike share parts", async () => {
   await editor.incoming.paste("A", pasted("1", "2", "3", "4", "5", "6"));
   expect(names(document.plates).map((on) => on.join(""))).toEqual(["12345", "", "6"]);
   expect(editor.layouts.overflow).toEqual({
-    plate: "A",
+    on: ["A"],
     beside: document.plates[0]?.items.map(({ id }) => id),
     parts: document.plates[2]?.items.map(({ id }) => id).slice(-1),
   });

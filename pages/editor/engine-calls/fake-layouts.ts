@@ -22,8 +22,6 @@ const at = (item: BedItem, x: number): BedItem => ({
   placement: create(PlacementSchema, { x }),
 });
 
-const inRow = (items: BedItem[]) => items.map((item, i) => at(item, 10 * i));
-
 /** The plates with parts put on the first that have room, and on new ones. */
 function filled(plates: Bed[], like: Bed, items: BedItem[]): Bed[] {
   const result = [...plates];
@@ -45,19 +43,21 @@ export const arrange: typeof arrangeByEngine = async (
   { byPart = false, every = false, pool = false } = {},
 ) => {
   await pace.wait();
-  if (!every && !byPart) {
-    return layout(
-      plates.map((plate) => {
-        if (plate.id !== bed) return plate;
-        if (ids.length === 0) return { ...plate, items: inRow(plate.items) };
-        return {
-          ...plate,
-          items: plate.items.map((it, i) => (ids.includes(it.id) ? at(it, 10 * i) : it)),
-        };
-      }),
-    );
-  }
   const isFree = ({ state }: Bed) => pool || state === BedState.HELD;
+  const on = plates.find(({ id }) => id === bed);
+  if (on && !every && !byPart) {
+    const items = on.items.map((it, i) =>
+      ids.length === 0 || ids.includes(it.id) ? at(it, 10 * i) : it,
+    );
+    const after = plates.slice(plates.indexOf(on) + 1).filter(isFree);
+    const others = filled(after, on, items.slice(MOST));
+    const laid = [{ ...on, items: items.slice(0, MOST) }, ...others];
+    const now = new Map(laid.map((plate) => [plate.id, plate]));
+    return layout([
+      ...plates.map((plate) => now.get(plate.id) ?? plate),
+      ...others.slice(after.length),
+    ]);
+  }
   const free = plates.filter(isFree);
   const [first] = free;
   if (!first) return layout(plates);

@@ -5,14 +5,19 @@ import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
+import { isRefusal } from "../document/failure-kinds";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
 export class QueueView {
   /** The queue is shown to be arranged, not the sets as they are. */
   arranging = $state(false);
-  /** Plates in the view of the queue that are not in the queue, with how often they will be. */
+  /** Plates that are not in the queue yet, with how often they will be once they hold parts. */
   fresh = $state.raw<ReadonlyMap<string, number>>(new Map());
+  /** New plates are still to be queued, which nobody would do if the page went now. */
+  owes = $state(false);
+  /** Plates that were queued here once: those that come back have the prints that are left of these. */
+  readonly #settled = new Set<string>();
   readonly #document: BedDocument;
   #settling: Promise<unknown> = Promise.resolve();
 
@@ -38,23 +43,25 @@ export class QueueView {
   }
 
   /**
-   * Plates that an edit has made are in the view, though not queued. What was laid on them from another
-   * plate prints as often as before.
+   * Notes how often plates that an edit has made are to be queued: what was laid on them from another
+   * plate prints as often as before. In the view, others are queued once they hold parts.
    */
   keepUnqueued({ before, after }: Change): void {
-    if (!this.arranging) return;
-    const made = newIn(before, after).map(({ id, items: [first] }): [string, number] => {
+    const made = newIn(before, after).filter(({ id }) => !this.#settled.has(id));
+    if (made.length === 0) return;
+    const counts = made.map(({ id, items: [first] }): [string, number] => {
       const from = before.find(({ items }) => items.some((item) => item.id === first?.id));
-      const [ready, later] = from ? this.prints(from.id) : [0, 1];
+      const [ready, later] = from ? this.prints(from.id) : [0, Number(this.arranging)];
       return [id, ready + later];
     });
-    this.fresh = new Map([...this.fresh, ...made]);
+    this.fresh = new Map([...this.fresh, ...counts].filter(([, count]) => count > 0));
+    this.owes = this.fresh.size > 0;
   }
 
-  /** How many prints of a plate are ready, and how many wait for later: in the view soon one at least. */
+  /** How many prints of a plate are ready, and how many wait for later, or soon will. */
   prints(id: string): [ready: number, later: number] {
     const jobs = live.queue.filter((job) => job.bedId === id && job.state === JobState.QUEUED);
-    if (jobs.length === 0 && this.arranging) return [0, this.fresh.get(id) ?? 1];
+    if (jobs.length === 0) return [0, this.fresh.get(id) ?? 0];
     const later = jobs.filter((job) => job.later).length;
     return [jobs.length - later, later];
   }
@@ -90,29 +97,33 @@ export class QueueView {
     return plates;
   }
 
-  /** Brings the queue that is arranged into line with the plates as they are saved. */
+  /** Brings the queue into line with the plates as they are saved. */
   settleQueue(): Promise<void> {
     // The next one sees in the queue what this one did.
     const settled = this.#settling.then(() => this.#settle());
-    this.#settling = settled.catch(() => {});
+    this.#settling = settled.catch((failure) => {
+      this.owes = !isRefusal(failure);
+    });
     return settled;
   }
 
-  /** Has plates of the view that hold parts and have no print wait for later. */
+  /** Has new plates that hold parts wait for later. */
   async #settle(): Promise<void> {
-    if (!this.arranging) return;
+    if (this.fresh.size === 0) return;
     // With a plate that undo brought back, its prints are there again.
     await this.#readQueue();
     // What is done meanwhile is followed by a save of its own, and by this.
     if (!this.#document.settled) return;
     const isQueued = (id: string) => live.queue.some(({ bedId }) => bedId === id);
     const bedIds = this.#document.onServer
-      .filter(({ id, items }) => items.length > 0 && !this.hidden.has(id) && !isQueued(id))
-      .flatMap(({ id }) => Array<string>(this.fresh.get(id) ?? 1).fill(id));
+      .filter(({ id, items }) => items.length > 0 && !isQueued(id))
+      .flatMap(({ id }) => Array<string>(this.fresh.get(id) ?? 0).fill(id));
     if (bedIds.length > 0)
       await queue.enqueue({ bedIds, count: 1, later: true }).finally(() => live.refreshQueue());
     // Once it was queued, a plate leaves the view as any other does: when it prints.
+    for (const id of this.fresh.keys()) if (isQueued(id)) this.#settled.add(id);
     this.fresh = new Map([...this.fresh].filter(([id]) => !isQueued(id)));
+    this.owes = false;
   }
 
   async #readQueue(): Promise<void> {
