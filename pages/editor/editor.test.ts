@@ -316,6 +316,18 @@ test("what has no room on its queued plate any more prints as often, for later, 
   }
 });
 
+test("a plate that prints keeps its parts while the queue is laid out anew", async () => {
+  const printing = plates("B:b0", { state: BedState.PRINTING });
+  const queue = new FakeQueue("A", "B", "C");
+  const { document, editor } = await open([...plates("A:a0"), ...printing, ...plates("C:c0")], {
+    more: queue.routes,
+  });
+  await live.refreshQueue();
+  editor.queueView.arranging = true;
+  await editor.layouts.arrangeAll();
+  expect(written(document.plates)).toBe("A:a0 c10 B:b0");
+});
+
 test("a new plate prints as often as the parts that lie on it once others have changed theirs", async () => {
   const [six, more] = ["A:a0 b0 c0 d0 e0 f0", "B:h0 i0 j0 k0 l0 m0 n0"];
   const { queue, server, document, editor } = await openQueued(`${six} g0 ${more}`, "A A B");

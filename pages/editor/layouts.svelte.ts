@@ -210,18 +210,18 @@ export class Layouts {
     return [arranging && !hidden.has(id) ? "" : groupId, ...prints].join();
   }
 
-  /** Lays out all parts, set by set, or in the queue's view all that it shows. */
-  async #layAll(plates: Bed[], byPart: boolean): Promise<Bed[]> {
+  /** Plates not yet queued are laid out with all others, and in the queue's view all but those that print. */
+  readonly #isLaidWithAll = ({ id, state }: Bed): boolean => {
     const { arranging, hidden } = this.#queueView;
-    const laidOut = arranging ? plates.filter(({ id }) => !hidden.has(id)) : plates;
+    return arranging ? !hidden.has(id) && state !== BedState.PRINTING : state === BedState.HELD;
+  };
+
+  async #layAll(plates: Bed[], byPart: boolean): Promise<Bed[]> {
+    const laidOut = plates.filter(this.#isLaidWithAll);
     let result = plates;
     for (const pool of poolsIn(grouped(laidOut, (plate) => this.#sharesWith(plate)))) {
       const [{ id: first }] = pool as [Bed];
-      const laid = await engine.arrange(pool, first, [], {
-        byPart,
-        every: !byPart,
-        pool: arranging,
-      });
+      const laid = await engine.arrange(pool, first, [], { byPart, every: !byPart, pool: true });
       result = this.#withLayout(result, pool, laid);
     }
     return result;
