@@ -286,12 +286,32 @@ export class Layouts {
     const pool = poolsOf(set).find((alike) => alike.some((plate) => plate.id === id)) ?? [];
     const laid = await layer(pool);
     this.overflow = overflowOf([id], pool, laid.plates);
-    return this.#withLayout(plates, pool, laid);
+    return this.#withLayout(plates, pool, laid, on && [on]);
   }
 
-  /** The plates with those of `set` as they were laid out, new ones after the last of their set. */
-  #withLayout(plates: Bed[], set: Bed[], { plates: laid, note, closer }: engine.Layout): Bed[] {
-    if (note) {
+  /** Whether what lay on some plates would share plates again as all are laid out. */
+  #staysTogether(from: Bed[], laid: Bed[]): boolean {
+    const parts = new Set(from.flatMap(({ items }) => items.map(({ id }) => id)));
+    const on = laid.filter(({ items }) => items.some(({ id }) => parts.has(id)));
+    const [ready, later] = this.#queueView.prints(from[0]?.id ?? "");
+    const groups = on.map((plate) =>
+      // New ones will wait for later.
+      this.#sharesWith(plate, this.#document.holds(plate.id) ? undefined : [0, ready + later]),
+    );
+    return on.every(this.#isLaidWithAll) && new Set(groups).size === 1;
+  }
+
+  /**
+   * The plates with those of `set` as they were laid out, new ones after the last of their set. `from` are
+   * those whose parts were.
+   */
+  #withLayout(
+    plates: Bed[],
+    set: Bed[],
+    { plates: laid, note, closer }: engine.Layout,
+    from = set,
+  ): Bed[] {
+    if (note && this.#staysTogether(from, laid)) {
       this.note = note;
       this.closer = closer;
       this.#closerIn = laid.map(({ id }) => id);

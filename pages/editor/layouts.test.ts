@@ -117,6 +117,27 @@ test("less room between parts is taken at once by a bed that has gone into a fol
   ]);
 });
 
+test("less room between parts is proposed only where a plate would go with it", async () => {
+  const proposed = async (state: BedState, other: string) => {
+    const { editor } = await open([...plates("A:a0 b0", { state }), ...plates("B:c0")]);
+    vi.mocked(engine.arrange).mockImplementationOnce(async (set) => ({
+      plates: [
+        ...plates("A:a0", { state }),
+        ...plates("N:b0", { groupId: other }),
+        ...set.slice(1),
+      ],
+      note: "One plate fewer would do.",
+      closer: 2,
+    }));
+    await editor.layouts.arrange(["A"]);
+    return editor.layouts.closer;
+  };
+  expect(await proposed(BedState.HELD, "set")).toBe(2);
+  // These are not laid out with all others then, or only with those of their own set.
+  expect(await proposed(BedState.QUEUED, "set")).toBe(0);
+  expect(await proposed(BedState.HELD, "other")).toBe(0);
+});
+
 test("parts that others put on without a place get one, which is no step to take back", async () => {
   const { server, document, kept } = await open(plates("A:a5"));
   server.change("set", plates("A:a5 b"));
