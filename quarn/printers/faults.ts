@@ -1,18 +1,18 @@
 import { create, type MessageInitShape } from "@bufbuild/protobuf";
-import { type Printer, PrinterErrorSchema, PrinterStatus } from "../../protocol";
+import { type Printer, type PrinterError, PrinterErrorSchema, PrinterStatus } from "../../protocol";
 import { blocking, faultsIn } from "../../rules/printer-errors";
 import type { Quarn } from "../quarn";
 import { note } from "./log";
 
-/** What is wrong, as the printer tells it. */
-export function faultWords(printer: Printer): string {
-  const words = faultsIn(printer).map(({ message }) => message.trim());
+/** What is wrong, as the printer tells it, in whole sentences. */
+export function faultWords(reported: Pick<Printer, "errors">): string {
+  const words = faultsIn(reported).map(({ message }) => message.trim().replace(/[^.!?]$/, "$&."));
   return words.filter(Boolean).join(" ") || "The printer reports a fault without words for it.";
 }
 
-/** The codes that keep prints off the printer. What holds up the one that is on it goes with that. */
-export const blockingCodes = (printer: Printer): string[] =>
-  printer.status === PrinterStatus.PAUSED ? [] : blocking(printer).map(({ code }) => code);
+/** What keeps prints off the printer. What holds up the one that is on it goes with that. */
+export const blockingFaults = (printer: Printer): PrinterError[] =>
+  printer.status === PrinterStatus.PAUSED ? [] : blocking(printer);
 
 /** What the printer reports from now on. A code that it reports anew blocks again. */
 export function report(

@@ -1,7 +1,7 @@
 // Which printers can print a queued bed, and why it waits where none can.
 import { type Bed, type Printer, SliceState, type SliceSummary, type Target } from "../../protocol";
 import { mayHavePlate } from "../../rules/build-plates";
-import { blockingCodes } from "../printers/faults";
+import { blockingFaults } from "../printers/faults";
 import { USUAL_NOZZLE } from "../slicer/presets";
 import { filamentsOf, holds, wordsFor } from "./used-trays";
 
@@ -23,6 +23,15 @@ export function isMeantFor({ printerIds, model, any }: Target, printer: Printer)
 function hasNozzle(printer: Printer, { settings }: Bed): boolean {
   const size = Number.parseFloat(printer.nozzle) || 0;
   return !size || Math.abs(size - (settings?.nozzle || USUAL_NOZZLE)) < 0.01;
+}
+
+/** Why a printer takes no print at all; empty when it does. */
+export function takesNothing(printer: Printer): string {
+  if (printer.broken) return "Marked broken";
+  if (!printer.online) return "Offline";
+  if (printer.accessCodeRefused) return "Turns away quarn’s access code";
+  if (!printer.controlAllowed) return "Takes no commands yet";
+  return blockingFaults(printer).length ? "Reports a fault" : "";
 }
 
 type Lack = "plate" | "filament" | "nozzle" | "slice";
@@ -49,7 +58,7 @@ export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   if (!printer.online) return "offline";
   if (printer.accessCodeRefused) return "access";
   if (!printer.controlAllowed) return "commands";
-  return lackOf(printer, bed) ?? (blockingCodes(printer).length ? "codes" : undefined);
+  return lackOf(printer, bed) ?? (blockingFaults(printer).length ? "codes" : undefined);
 }
 
 /** What is told of several printers that each have their own obstacle: the easiest to remove. */

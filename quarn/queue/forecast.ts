@@ -9,10 +9,9 @@ import {
   SliceState,
 } from "../../protocol";
 import { changerOf } from "../printers/changers";
-import { blockingCodes } from "../printers/faults";
 import { BEFORE_PRINTING, secondsLeft } from "../printers/prints";
 import type { Quarn } from "../quarn";
-import { isSliced, summaryFor } from "./can-print";
+import { isSliced, summaryFor, takesNothing } from "./can-print";
 import { queued } from "./order";
 import { takers, whyNoTaker } from "./places-in-line";
 
@@ -26,14 +25,6 @@ interface Lane {
   isClear: boolean;
   /** How many plates its changer frees after the prints that follow. */
   plates: number;
-}
-
-function takesNothing(printer: Printer): string {
-  if (printer.broken) return "Marked broken";
-  if (!printer.online) return "Offline";
-  if (printer.accessCodeRefused) return "Turns away quarn’s access code";
-  if (!printer.controlAllowed) return "Takes no commands yet";
-  return blockingCodes(printer).length ? "Reports a fault" : "";
 }
 
 function platesOf({ plateChanger }: Printer): number {

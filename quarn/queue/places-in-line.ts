@@ -1,7 +1,7 @@
 import { create } from "@bufbuild/protobuf";
 import { type Bed, type Job, JobLineSchema, type Printer, SliceState } from "../../protocol";
 import { driveAwayOf } from "../library/reading";
-import { blockingCodes, faultWords } from "../printers/faults";
+import { blockingFaults, faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { isMeantFor, isSliced, obstacleOf, whyNone } from "./can-print";
 import { queued } from "./order";
@@ -66,11 +66,9 @@ function standingOf(quarn: Quarn, job: Job, bed: Bed, places: Map<string, number
     : whyNoStart(quarn).value;
   const held = isNext ? start : plates;
   // Whoever has the codes set aside sees whose they are, and what they say.
-  const reports = reporting.map((printer) => {
-    const codes = blockingCodes(printer);
-    const errors = printer.errors.filter(({ code }) => codes.includes(code));
-    return `${printer.name} reports: ${faultWords({ ...printer, errors })}`;
-  });
+  const reports = reporting.map(
+    (printer) => `${printer.name} reports: ${faultWords({ errors: blockingFaults(printer) })}`,
+  );
   const waits = [...reports, held].filter(Boolean).join(" · ");
   const waiting = able.length + reporting.length ? waits : whyNoTaker(quarn, bed);
   return { lines, waitingOnCodes: reporting.map(({ id }) => id), waiting };

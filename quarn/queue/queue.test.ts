@@ -370,19 +370,40 @@ test("whoever says that a printer is gone or broken ends the print that it died 
   }
 });
 
-test("a print goes to another printer when the one that it was being sent to goes offline", async () => {
+test("a print goes to another printer when the one that it was being sent to would not get it any more", async () => {
   const { quarn, client } = await testQuarn();
-  added(quarn, "Alder", "Rowan");
-  bedOf(quarn, {}, "A1", "P1S");
-  await client(QueueService).enqueue({ bedIds: ["bed"] });
-  await vi.advanceTimersByTimeAsync(1000);
-  const first = quarn.jobs.list()[0]?.printerId ?? "";
-  feature.controls?.(quarn).printer?.(first, { set: { online: false } });
-  await vi.advanceTimersByTimeAsync(1000);
-  const [job] = quarn.jobs.list();
-  expect(job?.state).toBe(JobState.STARTING);
-  expect([idOf("Alder"), idOf("Rowan")].filter((id) => id !== first)).toEqual([job?.printerId]);
-  expect(quarn.machines.get(first)?.run).toBeUndefined();
+  added(quarn, "Birch", "Cedar");
+  const [birch, cedar] = ["Birch", "Cedar"].map(idOf) as [string, string];
+  const printers = client(PrinterService);
+  const set = (printerId: string, fields: object) =>
+    feature.controls?.(quarn).printer?.(printerId, { set: fields });
+  const filaments = [{ material: "PLA", color: "#FFFFFF", grams: 12 }];
+  const white = { filament: "Bambu PLA Basic", color: "#FFFFFF" };
+  const variants = ["P1S", "X1C"].map((model) => ({
+    model,
+    summary: { ...SUMMARY, model, filaments },
+  }));
+  bedOf(quarn, { settings: white, variants }, "P1S", "X1C");
+  const happens: ((printerId: string) => unknown)[] = [
+    (printerId) => set(printerId, { online: false }),
+    (printerId) => set(printerId, { errors: [{ code: "0300_8004", message: "It is clogged" }] }),
+    (printerId) => printers.setBroken({ printerId, broken: true, note: "The fan" }),
+    (printerId) =>
+      printers.setTray({ printerId, tray: 3, filamentId: "B-PLA-BASIC", color: "#C12E1F" }),
+  ];
+  for (const happen of happens) {
+    await client(QueueService).enqueue({ bedIds: ["bed"] });
+    await vi.advanceTimersByTimeAsync(1000);
+    const job = () => quarn.jobs.list().at(-1);
+    expect(job()).toMatchObject({ state: JobState.STARTING, printerId: birch });
+    void happen(birch);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(job()).toMatchObject({ state: JobState.STARTING, printerId: cedar });
+    expect(quarn.machines.get(birch)?.run).toBeUndefined();
+    await printers.controlPrint({ printerId: cedar, action: PrintAction.STOP });
+    set(birch, { online: true, errors: [] });
+    await printers.setBroken({ printerId: birch, broken: false });
+  }
 });
 
 test("a changer frees the plates of prints that end with its routine", async () => {

@@ -4,11 +4,11 @@ import { changerOf } from "../printers/changers";
 import { begin, end, holdUntilKept, isSending } from "../printers/prints";
 import type { Quarn } from "../quarn";
 import { diskProblem } from "../refusals";
-import { isSliced, summaryFor } from "./can-print";
+import { isSliced, summaryFor, takesNothing } from "./can-print";
 import { queued } from "./order";
 import { chosenFor, isChanging, takers, whyNoStart } from "./places-in-line";
 import { filesOf } from "./prints-kept";
-import { inItsFilaments, traysInUse } from "./used-trays";
+import { holdsStill, inItsFilaments, traysInUse } from "./used-trays";
 
 const isFree = (quarn: Quarn, { id, plateClear }: Printer) =>
   plateClear && !quarn.machines.get(id)?.run;
@@ -74,12 +74,16 @@ function putBack(quarn: Quarn, job: Job, later: boolean): void {
   filesOf(quarn).forgetSources(job.id);
 }
 
-/** What was on its way to a printer that went offline may go to another one. */
+/** What is on its way to a printer that would not get it any more may go to another one. */
 export function followSending(quarn: Quarn): void {
   for (const machine of quarn.machines.list()) {
     const { run, id } = machine;
-    const job = run && isSending(run) && quarn.jobs.get(run.jobId);
-    if (!job || quarn.printers.get(id)?.online) continue;
+    const job = run && isSending(run) ? quarn.jobs.get(run.jobId) : undefined;
+    const printer = quarn.printers.get(id);
+    // Whoever starts a print at the printer itself sees to all that.
+    if (!job?.slice || !printer?.controlAllowed) continue;
+    const hasFilament = holdsStill(printer, quarn.beds.get(job.bedId), job.slice);
+    if (hasFilament && printer.plateClear && !takesNothing(printer)) continue;
     quarn.change(() => {
       end(quarn, machine, JobState.CANCELED, "", "");
       putBack(quarn, job, false);

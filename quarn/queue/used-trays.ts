@@ -39,16 +39,20 @@ export const holds =
   (tray: Tray) =>
     (material ? isOf(tray, material) : tray.material !== "") && trayHolds(tray, color, code);
 
-/** The tray that a printer takes one of a slice's filaments from; slices tell no codes. */
+/** Slices tell no codes of their colours: their bed does. */
+const codeOf = (bed: Bed | undefined, { color }: SliceFilament) =>
+  (bed && filamentsOf(bed).find((one) => one.color === color)?.code) ?? "";
+
+/** The tray that a printer takes one of a slice's filaments from. */
 function trayFor(
   { trays }: Printer,
   bed: Bed | undefined,
-  { material, color }: SliceFilament,
+  needed: SliceFilament,
 ): Tray | undefined {
-  const needed = bed && filamentsOf(bed).find((one) => one.color === color);
   const { anyFilament, filament = "" } = bed?.settings ?? {};
-  const wanted = anyFilament ? "" : material;
-  const fitting = trays.filter(holds({ material: wanted, color, code: needed?.code ?? "" }));
+  const { color } = needed;
+  const material = anyFilament ? "" : needed.material;
+  const fitting = trays.filter(holds({ material, color, code: codeOf(bed, needed) }));
   // Others of its material will do where the printer does not hold the very filament.
   const line = anyFilament ? undefined : lineOfPreset(filament);
   return fitting.find(({ filamentId }) => filamentId === line?.id) ?? fitting[0];
@@ -79,6 +83,17 @@ export function traysInUse(
     .filter(({ unused }) => !unused)
     .map((filament) => trayFor(printer, bed, filament));
   return printer.trays.map((tray) => ({ ...tray, active: used.includes(tray) }));
+}
+
+/** Whether the trays in use still hold what a slice was to be printed in. */
+export function holdsStill(
+  { trays }: Printer,
+  bed: Bed | undefined,
+  { filaments }: SliceSummary,
+): boolean {
+  const used = filaments.filter(({ unused }) => !unused);
+  const isWanted = used.map((one) => holds({ ...one, code: codeOf(bed, one) }));
+  return trays.every((tray) => !tray.active || isWanted.some((isIt) => isIt(tray)));
 }
 
 /** A whole reel holds a kilogram, which its tag tells in percent. */
