@@ -23,8 +23,8 @@ const KEPT = 200;
 /** Asked about a look at the camera, by whose id it goes on. */
 const CHECK = /^quarn-check-/;
 
-/** Of a printer that waits for its person: it stays for as long as that does. */
-const WAITS = /^quarn-(?:pause|ended)-/;
+/** Of a print under way, or a printer that waits for its person: it stays for as long as that does. */
+const WAITS = /^quarn-(?:check|pause|ended)-/;
 
 export const isOpen = ({ state }: Notification) => state === "open";
 
@@ -122,7 +122,7 @@ function printAgain(quarn: Quarn, { printerId, body }: Notification, by: string)
 }
 
 /** The look at the camera that asked keeps what was answered. */
-function noteAnswer(quarn: Quarn, id: string, answered: Partial<JobCheck>): void {
+export function noteAnswer(quarn: Quarn, id: string, answered: Partial<JobCheck>): void {
   if (!CHECK.test(id)) return;
   const checkId = id.replace(CHECK, "");
   const files = filesOf(quarn);
@@ -158,7 +158,6 @@ export function expireOld(quarn: Quarn): void {
       if (!isOpen(notice) || notice.kind === "update" || WAITS.test(notice.id)) continue;
       if (now - Number(notice.createdAt) < EXPIRES_MS) continue;
       quarn.notifications.put({ ...notice, state: "expired", closedAt: BigInt(now) });
-      noteAnswer(quarn, notice.id, { answer: "expired" });
     }
   });
 }

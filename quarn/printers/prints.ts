@@ -285,7 +285,6 @@ export function end(
     const endedAt = BigInt(Math.max(at, Number(job?.startedAt ?? 0)));
     const over = { state, endedBy, failure, endedAt };
     if (job) quarn.jobs.put(jobAfter({ ...job, ...over }, next));
-    withdrawQuestions(quarn, machine.id);
   });
 }
 
@@ -319,16 +318,6 @@ function after(quarn: Quarn, printer: Printer, run: Run, state: Ended, at: numbe
     temperatures: warmed(heatedFor(printer.temperatures), cooled),
     ...plateAfter(printer, run, succeeded, at),
   };
-}
-
-/** What was asked about a print would act on the next one. */
-function withdrawQuestions(quarn: Quarn, printerId: string): void {
-  for (const notice of quarn.notifications.list()) {
-    const { state, kind } = notice;
-    if (notice.printerId !== printerId || state !== "open" || kind !== "question") continue;
-    const closedAt = BigInt(quarn.clock.now());
-    quarn.notifications.put({ ...notice, state: "withdrawn", closedAt });
-  }
 }
 
 /** The job with what its printer says of it; nothing when the print never came there. */

@@ -9,9 +9,12 @@ import {
   SettingsService,
   Verdict,
 } from "../../protocol";
+import { expireOld } from "../notices/notifications";
 import { printerOf } from "../printers/adding";
+import { printers } from "../printers/feature";
 import { found } from "../refusals";
 import { testQuarn } from "../test-quarn";
+import { queue } from "./feature";
 
 const MINUTE = 60_000;
 
@@ -91,4 +94,27 @@ test("a print that looks to be failing is asked about, once", async () => {
     [Verdict.FAILING, false, ""],
   ]);
   expect((await notices.listNotifications({})).notifications).toHaveLength(1);
+});
+
+test("that a print looked to be failing is asked until it is over, and stays as news", async () => {
+  for (const [state, told] of [
+    ["JOB_STATE_SUCCEEDED", "open update: Rack looked to be failing"],
+    ["JOB_STATE_FAILED", "withdrawn question: Rack looks to be failing"],
+  ]) {
+    const { quarn, client, machine, pass } = await printing();
+    await client(SettingsService).setVision({ key: "sk-or-v1-mine" });
+    await pass(4);
+    printers.controls?.(quarn).printer?.(machine.id, { set: { isLoose: true } });
+    await pass(31);
+    const [asked] = quarn.notifications.list();
+    const now = () => quarn.notifications.get(asked?.id ?? "");
+    vi.setSystemTime(Date.now() + 48 * 60 * MINUTE);
+    expireOld(quarn);
+    expect(now()?.state).toBe("open");
+    queue.controls?.(quarn).job?.("rack", { set: { state } });
+    const { title, kind, pictureSha256 } = now() ?? {};
+    expect(`${now()?.state} ${kind}: ${title}`).toBe(told);
+    expect(pictureSha256).toEqual(asked?.pictureSha256);
+    expect((await pass(1)).checks.find(({ alerted }) => alerted)?.answer).toBe("expired");
+  }
 });

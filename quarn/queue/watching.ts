@@ -11,9 +11,9 @@ import {
   TimelapseSchema,
   Verdict,
 } from "../../protocol";
-import { notify } from "../notices/notifications";
+import { isOpen, noteAnswer, notify, withdraw } from "../notices/notifications";
 import { cameraPicture, growing } from "../printers/camera";
-import type { Machine } from "../printers/machines";
+import type { Machine, Run } from "../printers/machines";
 import type { Quarn } from "../quarn";
 import { checkEvery, watcher } from "../settings/settings";
 import { ANSWERS, costOf, countLook, LOOKS_FAILING, LOOKS_FINE, spending } from "./looks";
@@ -70,6 +70,27 @@ async function look(quarn: Quarn, { id, run }: Machine, layer: number, percent: 
       printerId: id,
       pictureSha256: [sha256],
     });
+  });
+}
+
+/** Once a print is over, an answer to what was asked about it would act on the next one. */
+function closeQuestion(quarn: Quarn, { jobId, name }: Run): void {
+  const asked = filesOf(quarn)
+    .seenOf(jobId)
+    .checks.find(({ alerted }) => alerted);
+  const notice = quarn.notifications.get(`quarn-check-${asked?.id}`);
+  if (!asked || !notice || !isOpen(notice)) return;
+  noteAnswer(quarn, notice.id, { answer: "expired" });
+  if (quarn.jobs.get(jobId)?.state !== JobState.SUCCEEDED) {
+    withdraw(quarn, ({ id }) => id === notice.id);
+    return;
+  }
+  // Nothing else tells that what was printed may be no good.
+  quarn.notifications.put({
+    ...notice,
+    ...{ kind: "update", choices: [], urgent: false, seenAt: 0n },
+    title: `${name} looked to be failing`,
+    body: `${asked.reason}\nNobody answered, and it was printed to its end.`,
   });
 }
 
@@ -135,6 +156,10 @@ export function watchPrints(quarn: Quarn): void {
       record(quarn, jobId).catch(complain);
     }
   };
+  quarn.records.follow((touched) => {
+    for (const { now, was } of touched.of(quarn.machines))
+      if (was?.run && now && !now.run) closeQuestion(quarn, was.run);
+  });
   // What ended while this program was not running has its film too.
   watch();
   quarn.every(1000, watch);
