@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { type Printer, PrinterStatus } from "../../protocol";
 import { once } from "../once";
 import { cameraPicture } from "../printers/camera";
-import { faultWords } from "../printers/faults";
+import { blockingFaults, faultWords } from "../printers/faults";
 import type { Quarn } from "../quarn";
 import { filesOf } from "../queue/prints-kept";
 import { plain } from "../table";
@@ -30,17 +30,24 @@ const CLEARED_AGAIN = { id: "handled-again", label: "Cleared, print again" };
 const AGAINS = new Set([AGAIN.id, CLEARED_AGAIN.id]);
 
 function wordsOf(quarn: Quarn, printer: Printer, wait: Wait) {
-  const { name: where, current, controlAllowed } = printer;
+  const { name: where, current, controlAllowed, plateChanger } = printer;
   const job = quarn.jobs.get(current?.jobId ?? "");
   const name = current?.name || "a part";
   const hasBed = Boolean(quarn.beds.get(job?.bedId ?? "")?.items.length);
-  if (wait === "done")
+  if (wait === "done") {
+    // The next print waits for that as well.
+    const errors = blockingFaults(printer);
+    const fault = errors.length ? `${faultWords({ errors })} ` : "";
+    const plate = plateChanger?.askedToLoad
+      ? "Its stack of plates is empty: load some, and say on its page how many."
+      : "Its plate waits to be cleared for the next print.";
     return {
       kind: "question",
       title: `${where} has printed ${name}`,
-      body: "Its plate waits to be cleared for the next print.",
+      body: fault + plate,
       choices: [CLEARED],
     };
+  }
   if (wait === "failed")
     return {
       kind: "question",

@@ -3,6 +3,7 @@ import { create } from "@bufbuild/protobuf";
 import { ChangerSort, type PlateMark, PlateMarkSchema, type Printer } from "../../protocol";
 import type { Quarn } from "../quarn";
 import { found, refusal } from "../refusals";
+import { blockingFaults } from "./faults";
 import { note } from "./log";
 import type { Run } from "./machines";
 
@@ -30,24 +31,46 @@ export function doubtPlates({ clock, printers }: Quarn): boolean {
   return clear.length > 0;
 }
 
+/** Keeps what is said of a plate, also with the last print that lay on it. */
+function keepMark(quarn: Quarn, printer: Printer, mark: PlateMark): void {
+  const { clear: plateClear, at: plateChangedAt } = mark;
+  quarn.printers.put({ ...printer, plateClear, plateChangedAt, plateMark: mark });
+  const job = quarn.jobs.get(printer.current?.jobId ?? "");
+  if (job) quarn.jobs.put({ ...job, plateMark: mark });
+}
+
+/** Takes back that a changer freed the plate once its printer reports a fault. Gives whether it did so. */
+export function doubtChanger(quarn: Quarn, printer: Printer): boolean {
+  const { plateClear, plateMark: said } = printer;
+  if (!plateClear || said?.how !== "changer" || !blockingFaults(printer).length) return false;
+  const mark = plateMark(quarn.clock.now(), false, "print", "");
+  quarn.change(() => keepMark(quarn, printer, mark));
+  return true;
+}
+
 /** A changer frees the plate of a finished print; any other plate waits for the person. */
 export function plateAfter(
-  { plateChanger: changer }: Printer,
+  printer: Printer,
   run: Run,
   succeeded: boolean,
   at: number,
 ): Partial<Printer> {
+  const { plateChanger: changer } = printer;
   const full = fullPlate(at);
   const { plateChangedAt } = full;
   // A print that began before the printer had this changer does not end with its routine.
   if (!succeeded || !changer?.ready || changer.kindId !== run.changer) return full;
+  const isStack = changer.sort !== ChangerSort.CLEARER;
+  if (isStack && !changer.platesLeft)
+    return { ...full, plateChanger: { ...changer, askedToLoad: true } };
+  // It may be the changer that is at fault.
+  if (blockingFaults(printer).length > 0) return full;
   const freed = {
     plateClear: true,
     plateChangedAt,
     plateMark: plateMark(at, true, "changer", changer.name),
   };
-  if (changer.sort === ChangerSort.CLEARER) return freed;
-  if (!changer.platesLeft) return { ...full, plateChanger: { ...changer, askedToLoad: true } };
+  if (!isStack) return freed;
   return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
 }
 
@@ -70,9 +93,7 @@ export function setPlateClear(
   if (clear && jobId && jobId !== printer.current?.jobId)
     throw refusal(`Another print has been on the plate of ${printer.name} since`);
   const mark = plateMark(quarn.clock.now(), clear, "hand", by, words);
-  quarn.printers.put({ ...printer, plateClear: clear, plateChangedAt: mark.at, plateMark: mark });
-  const job = quarn.jobs.get(printer.current?.jobId ?? "");
-  if (job) quarn.jobs.put({ ...job, plateMark: mark });
+  keepMark(quarn, printer, mark);
   const text = `plate marked ${clear ? "clear" : "not clear"}${words && `: ${words}`}`;
   note(quarn, { printerId, kind: "plate", text, by });
 }

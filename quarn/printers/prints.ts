@@ -21,7 +21,7 @@ import { report } from "./faults";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
 import type { Machine, Run } from "./machines";
-import { fullPlate, plateAfter } from "./plate-clear";
+import { doubtChanger, fullPlate, plateAfter } from "./plate-clear";
 
 /** Seconds a print takes to be sent, and the printer to get ready for it. */
 const SENDING = 8;
@@ -79,10 +79,10 @@ export function asShown(run: Run, printer: Printer): Run {
   const { status, current } = printer;
   const paused = status === PrinterStatus.PAUSED;
   const isStuck = paused && (run.paused ? run.isStuck : faultsIn(printer).length > 0);
-  // While a print is sent, the printer still tells of the one before.
-  const sending = isSending(run);
-  const same = !current || sending || current.percent === currentOf(run, current).percent;
-  const done = SENDING + PREPARING + (run.seconds * (current?.percent ?? 0)) / 100;
+  // Until the printer has a print, it still tells of the one before.
+  const told = current?.jobId === run.jobId ? current : undefined;
+  const same = !told || told.percent === currentOf(run, told).percent;
+  const done = SENDING + PREPARING + (run.seconds * (told?.percent ?? 0)) / 100;
   return { ...run, paused, isStuck: Boolean(isStuck), done: same ? run.done : done };
 }
 
@@ -181,6 +181,7 @@ export async function holdUntilKept(quarn: Quarn, jobId: string): Promise<void> 
 export function follow(quarn: Quarn, machine: Machine): void {
   const printer = quarn.printers.get(machine.id);
   if (!printer || !machine.on || heldOf(quarn).has(machine.run?.jobId ?? "")) return;
+  if (doubtChanger(quarn, printer)) return;
   const now = quarn.clock.now();
   const toldAt = Number(printer.updatedAt);
   // Where the clock was set back, nobody knows how long ago that was.

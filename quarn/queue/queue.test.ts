@@ -423,6 +423,54 @@ test("a changer frees the plates of prints that end with its routine", async () 
   expect(printed()).toBe(3);
 });
 
+test("a changer that has no plate left, or may have jammed, leaves the plate to the person", async () => {
+  const { quarn, client } = await testQuarn();
+  added(quarn, "Rowan");
+  const printerId = idOf("Rowan");
+  const printers = client(PrinterService);
+  const jammed = { errors: [{ code: "HMS_0300", message: "The changer is jammed" }] };
+  const set = (fields: object) => feature.controls?.(quarn).printer?.(printerId, { set: fields });
+  const clear = () => printers.setPlateClear({ printerId, clear: true });
+  const states = () => quarn.jobs.list().map(({ state }) => JobState[state]);
+  const asked = () =>
+    quarn.notifications.list().flatMap(({ state, body }) => (state === "open" ? body : []));
+  const setAside = async () => {
+    await printers.clearErrors({ printerId });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(quarn.jobs.list().at(-1)?.waiting).toBe("Waits for a clear plate on Rowan");
+    set({ errors: [] });
+  };
+  await printers.setPlateChanger({ printerId, kindId: "plate-stack" });
+  bedOf(quarn, {}, "A1");
+  await client(QueueService).enqueue({ bedIds: ["bed"], count: 4 });
+  quarn.clock.speed = 3600;
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(states()).toEqual(["SUCCEEDED", "QUEUED", "QUEUED", "QUEUED"]);
+  const load = "Its stack of plates is empty: load some, and say on its page how many.";
+  expect(asked()).toEqual([load]);
+
+  await printers.loadPlates({ printerId, plates: 9 });
+  await clear();
+  await vi.advanceTimersByTimeAsync(1000);
+  set(jammed);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(states()).toEqual(["SUCCEEDED", "SUCCEEDED", "QUEUED", "QUEUED"]);
+  const why = "The changer is jammed. Its plate waits to be cleared for the next print.";
+  expect(asked()).toEqual([why]);
+  expect(quarn.printers.get(printerId)?.plateChanger?.platesLeft).toBe(9);
+  await setAside();
+
+  // The fault may come when the next print is on its way already.
+  await clear();
+  while (states()[3] !== "STARTING") await vi.advanceTimersByTimeAsync(500);
+  quarn.clock.speed = 1;
+  set(jammed);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(states()).toEqual(["SUCCEEDED", "SUCCEEDED", "SUCCEEDED", "QUEUED"]);
+  expect(asked()).toEqual([why]);
+  await setAside();
+});
+
 test("a build plate is told of where it lies, until its printer's changer puts another there", async () => {
   const { quarn, client } = await testQuarn();
   added(quarn, "Alder", "Rowan");
