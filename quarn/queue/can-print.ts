@@ -74,6 +74,12 @@ const ORDER: (Obstacle | undefined)[] = [
   "broken",
 ];
 
+function noSlice({ variants }: Bed, printer: Printer): string {
+  const { sliceState, sliceError } = variants.find(({ model }) => model === printer.model) ?? {};
+  if (sliceState === SliceState.PENDING) return "waits for its slice";
+  return sliceError ? `cannot print it: ${sliceError}` : "has no slice of it";
+}
+
 function wordsOf(obstacle: Obstacle, printer: Printer, bed: Bed): string {
   const missing = filamentLacking(printer, bed);
   const words: Record<Obstacle, string> = {
@@ -84,7 +90,7 @@ function wordsOf(obstacle: Obstacle, printer: Printer, bed: Bed): string {
     commands: "takes no commands yet",
     offline: "is offline",
     broken: "is marked broken",
-    slice: "has no slice of it",
+    slice: noSlice(bed, printer),
     nozzle: "has another nozzle",
   };
   return words[obstacle];
@@ -111,13 +117,15 @@ export function whyNone(printers: Printer[], bed: Bed): string {
   const plateType = bed.settings?.plateType ?? "";
   if (printers.length > 1 && !printers.some((printer) => mayHavePlate(printer, plateType)))
     return `${none} has the ${plateType} on it`;
-  // One that has all it needs is worth more than one that could be given it.
+  // One that has all it needs, or at least its filament, is worth more than one that could be given it.
   const fitting = printers.filter((printer) => !lackOf(printer, bed));
-  const told = (fitting.length ? fitting : printers)
-    .map((printer) => ({ printer, obstacle: obstacleOf(printer, bed) }))
+  const holders = printers.filter((printer) => !filamentLacking(printer, bed));
+  const told = [fitting, holders, printers]
+    .find(({ length }) => length > 0)
+    ?.map((printer) => ({ printer, obstacle: obstacleOf(printer, bed) }))
     .sort((a, b) => ORDER.indexOf(a.obstacle) - ORDER.indexOf(b.obstacle))[0];
   if (!told?.obstacle) return "";
-  const isHolder = fitting.length > 0 && printers.some((one) => lackOf(one, bed) === "filament");
+  const isHolder = holders.includes(told.printer) && holders.length < printers.length;
   const words = wordsOf(told.obstacle, told.printer, bed);
   return `${told.printer.name} ${isHolder ? "holds its filament and " : ""}${words}`;
 }

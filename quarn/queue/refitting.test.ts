@@ -59,10 +59,12 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   expect(bed(far)).toMatchObject({ sliceState: SliceState.READY, stale: false });
   const states = (id: string) =>
     bed(id)
-      ?.variants.map(({ model, sliceState }) => `${model} ${SliceState[sliceState]}`)
+      ?.variants.map((one) => `${one.model} ${SliceState[one.sliceState]} ${one.sliceError}`.trim())
       .sort();
   await expect.poll(() => states(small)).toEqual(["A1 READY", "A1 mini READY"]);
-  await expect.poll(() => states(far)).toEqual(["A1 READY", "A1 mini FAILED"]);
+  await expect
+    .poll(() => states(far))
+    .toEqual(["A1 READY", "A1 mini FAILED Block is off the plate"]);
   await isSliced(far);
   expect(bed(far)?.plate).toMatchObject({ width: 256, models: ["A1"] });
   // What does not fit the smallest of the printers is laid out for the others.
@@ -73,10 +75,11 @@ test("beds fit each printer for itself, and are tried again when its plate chang
   const { kinds } = await printers.listChangerKinds({});
   const kindId = kinds.find(({ name }) => name === "Plate stack")?.id;
   await printers.setPlateChanger({ printerId: ROWAN, kindId });
-  await expect.poll(() => states(small)).toEqual(["A1 FAILED", "A1 mini READY"]);
+  const inCorner = "Block is in a corner that must stay clear";
+  await expect.poll(() => states(small)).toEqual([`A1 FAILED ${inCorner}`, "A1 mini READY"]);
   await printers.removePrinter({ id: HAZEL });
   await expect.poll(() => states(far)).toEqual(["A1 READY"]);
-  await expect.poll(() => bed(small)?.sliceError).toBe("Block is in a corner that must stay clear");
+  await expect.poll(() => bed(small)?.sliceError).toBe(inCorner);
   await printers.setPlateChanger({ printerId: ROWAN, kindId: "" });
   await isSliced(small);
   // Nobody has another printer while the only one is broken.

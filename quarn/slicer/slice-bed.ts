@@ -1,6 +1,6 @@
 import type { MessageInitShape } from "@bufbuild/protobuf";
 import type { EngineMark } from "../../engine/records";
-import type { Bed, Catalog, Placement, SliceSummarySchema } from "../../protocol";
+import type { Bed, BedVariant, Catalog, Placement, SliceSummarySchema } from "../../protocol";
 import { checked, type Files, laidOut, marksOn, meshesOf } from "../beds/laying";
 import type { Room } from "../beds/plates";
 import { readStl } from "../mesh/stl";
@@ -29,8 +29,8 @@ export interface Outcome {
   places: (Placement | undefined)[];
   /** What it comes to on each of the printers that can print it. */
   summaries: MessageInitShape<typeof SliceSummarySchema>[];
-  /** The models of the others. */
-  unfit: string[];
+  /** The others, and why they cannot. */
+  unfit: Pick<BedVariant, "model" | "sliceError">[];
 }
 
 /** Slices a bed; fails with a sentence when no printer can print it. */
@@ -58,6 +58,6 @@ export async function sliceBed({ bed, catalog, rooms, files }: Order): Promise<O
     marks,
     places,
     summaries: fit.map(({ room }) => summaryFor(room)),
-    unfit: unfit.map(({ room }) => room.model),
+    unfit: unfit.map(({ room, problem }) => ({ model: room.model, sliceError: problem })),
   };
 }

@@ -23,7 +23,7 @@ export const variantOf = (summary: SliceSummary) =>
 /** What a slice comes to on each printer that it was made for. */
 export const variantsIn = ({ summaries, unfit }: Pick<SlicedBed, "summaries" | "unfit">) => [
   ...summaries.map(variantOf),
-  ...unfit.map((model) => create(BedVariantSchema, { model, sliceState: SliceState.FAILED })),
+  ...unfit.map((why) => create(BedVariantSchema, { ...why, sliceState: SliceState.FAILED })),
 ];
 
 /** A slice as it is kept. */

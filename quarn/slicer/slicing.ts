@@ -277,10 +277,10 @@ class Slicer {
     let sliced: Promise<Pick<SlicedBed, "summaries" | "unfit">> | undefined;
     for (const [i, room] of rooms.entries()) {
       await this.#sliceFor(bed, room, i + 1, async () => {
-        const none = { summaries: [], unfit: rooms.map(({ model }) => model) };
         sliced ??= sliceNow(quarn, bed, rooms).catch((error) => {
           if (this.#driveAwayOf(bed) || findsNoRoom(error)) throw error;
-          return none;
+          const sliceError = sentenceOf(error);
+          return { summaries: [], unfit: rooms.map(({ model }) => ({ model, sliceError })) };
         });
         await sliced;
       });
