@@ -2,9 +2,6 @@ import { settingsIn } from "./three-mf";
 import { readModelSettings } from "./three-mf-settings";
 import { unpack } from "./zip";
 
-/** What the slicer notes of every object and every part in it, whatever a person chose. */
-const ALWAYS_TOLD = /^(|extruder|matrix|source_.*)$/;
-
 /**
  * Whether a project has colors, supports or settings, which are lost where only its shape is read. One
  * that is in a single PLA and as the slicer begins has none.
@@ -20,8 +17,8 @@ export function hasSettings(bytes: Uint8Array): boolean {
     project.print_settings_id !== project.default_print_profile ||
     listOf("different_settings_to_system").some(Boolean) ||
     [...parts.values()].some(({ kind }) => kind !== "" && kind !== "normal_part") ||
-    [...objects.values(), ...parts.values()].some(({ settings }) =>
-      Object.keys(settings).some((key) => !ALWAYS_TOLD.test(key)),
+    [...objects.values(), ...parts.values()].some(
+      ({ settings }) => Object.keys(settings).length > 0,
     )
   );
 }
