@@ -86,3 +86,33 @@ test("an order in three colours is laid out, hurried, printed, repeated and foun
     .getByRole("option", { name: /Cedar.*Failed/ })
     .waitFor();
 });
+
+test("parts that have no room beside the others any more stay in the queue", async () => {
+  await app.desktop({ do: "menu", item: "View/New Bed" });
+  const file = join(folder, "Tray.stl");
+  writeFileSync(file, stlOf(block([0, 0, 0], [70, 70, 5])));
+  await app.desktop({ do: "answer", dialog: "open", value: [file] });
+  await button("Open…").click();
+  await chosen("Tray").waitFor();
+  const plates = app.window.getByRole("tablist", { name: "The plates" }).getByRole("tab");
+  for (const parts of [2, 4, 8]) {
+    await press("Control+a");
+    await press("Control+d");
+    await plates.filter({ hasText: `${parts} parts` }).waitFor();
+  }
+  await button("Queue").click();
+  await plates.filter({ hasText: "Queued" }).waitFor();
+  await app.window.getByRole("radio", { name: "1 plate" }).click();
+  await app.window.getByLabel("Room between parts").selectOption("15 mm");
+  await button("Auto arrange").click();
+  await app.window
+    .getByText(/^No room on this plate: \d parts lie on plate 2, for later$/)
+    .waitFor();
+  type Bed = { title: string; queued?: number; items: object[] };
+  const ordered = async () => {
+    const { list: beds } = await app.simulation<{ list: Bed[] }>({ list: "beds" });
+    const queued = beds.filter(({ title, queued }) => title.startsWith("Tray") && queued === 1);
+    return queued.map(({ items }) => items.length).reduce((sum, parts) => sum + parts, 0);
+  };
+  await expect.poll(ordered).toBe(8);
+});
