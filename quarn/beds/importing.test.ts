@@ -101,7 +101,12 @@ test("a bed is sliced as its project was, by the fields that a person changes th
     [
       { nozzle_diameter: ["0.8"], layer_height: "0.4" },
       { nozzle: 0.4, process: "0.20mm Standard", overrides: {} },
-      "nozzle of 0.8 mm, with its layer height",
+      "layer height; nozzle of 0.8 mm",
+    ],
+    [
+      { nozzle_diameter: ["0.2"], layer_height: "0.1" },
+      { nozzle: 0.4, process: "0.20mm Standard", overrides: { layer_height: "0.1" } },
+      "nozzle of 0.2 mm",
     ],
     [
       filament("My PETG", "PETG", "Bambu PETG HF @BBL A1"),
@@ -162,7 +167,7 @@ test("what a bed cannot have of a project's parts is named, and what was not to 
         told: named("Black", { brim_type: "no_brim" }),
         parts: [{ told: { extruder: 2, wall_loops: 5 } }],
       },
-      { told: named("Tire", { extruder: 3 }) },
+      { told: named("Tire", { extruder: 3, layer_height: "0.4" }) },
       { told: named("Mixed"), parts: [{ told: named("Core", { wall_loops: 5 }) }, {}] },
       { told: named("Spare"), printable: 0 },
     ],
@@ -188,6 +193,7 @@ test("what a bed cannot have of a project's parts is named, and what was not to 
     "filament Bambu TPU 95A HF on Tire",
     "brim type on Black",
     "height ranges on Tire",
+    "layer height on Tire",
     "settings that only Core has in Mixed",
   ]);
   expect(note).not.toContain("colors;");

@@ -1,4 +1,5 @@
 import type { Settings } from "../mesh/three-mf-settings";
+import { isTooThick } from "../slicer/presets";
 
 /** Settings of the slicer that are handed on as they are, and what they are called in a note. */
 const HANDED_ON: Record<string, string> = {
@@ -25,15 +26,18 @@ export class Account {
     this.#notKept.add(inList(what));
   }
 
-  /** Keeps those of the settings that the slicer takes from here; `on` names the part that has them. */
-  handOn(settings: Settings, on = ""): Settings {
+  /** Keeps those of the settings that the slicer takes for this nozzle; `on` names the part that has them. */
+  handOn(settings: Settings, nozzle: number, on = ""): Settings {
     const taken: Settings = {};
     const whose = on && ` on ${on}`;
     for (const [key, value] of Object.entries(settings)) {
       const name = HANDED_ON[key];
-      if (name) taken[key] = value;
-      if (name) this.keep(name + whose);
-      else this.drop(key.replaceAll("_", " ") + whose);
+      if (!name || (key === "layer_height" && isTooThick(Number(value), nozzle))) {
+        this.drop(key.replaceAll("_", " ") + whose);
+        continue;
+      }
+      taken[key] = value;
+      this.keep(name + whose);
     }
     return taken;
   }

@@ -32,16 +32,17 @@ export function processIn(settings: ProjectSettings, account: Account) {
   const own = new Set(known ? [] : ["layer_height", "wall_loops", "sparse_infill_density"]);
   for (const key of changedIn(settings)) own.add(key);
   for (const key of ELSEWHERE) own.delete(key);
-  // Layers for a wider nozzle would not stick.
-  if (!hasNozzle) own.delete("layer_height");
-  const taken = account.handOn(Object.fromEntries([...own].map((key) => [key, first(key)])));
+  const taken = account.handOn(
+    Object.fromEntries([...own].map((key) => [key, first(key)])),
+    nozzle,
+  );
 
   const alike = processes.find(({ layerHeight }) => layerHeight === Number(taken.layer_height));
   const usual = known ?? processes.find(({ name }) => name === USUAL_PROCESS) ?? processes[0];
   const process = (alike ?? usual)?.name ?? USUAL_PROCESS;
   if (process === known?.name) account.keep(`process ${process}`);
   else if (told && !known) account.drop(`the rest of process ${told}`);
-  if (!hasNozzle) account.drop(`nozzle of ${wanted} mm, with its layer height`);
+  if (!hasNozzle) account.drop(`nozzle of ${wanted} mm`);
 
   const fields = {
     walls: inField(taken.wall_loops),

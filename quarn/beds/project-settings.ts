@@ -4,6 +4,7 @@ import { supportChoices, supportsOf } from "../../rules/support-kinds";
 import type { ReadObject, ReadPlate } from "../library/file-reader";
 import { newId } from "../library/library";
 import { PLATE_TYPES } from "../slicer/catalog";
+import { USUAL_NOZZLE } from "../slicer/presets";
 import type { Account } from "./project-account";
 import { colorCodeOf, filamentAt, type ProjectSettings } from "./project-filaments";
 import { processIn } from "./project-process";
@@ -57,7 +58,7 @@ export function bedSettings(
   if (hasColors) account.keep("colors");
 
   const { bed_type: told = String(settings.curr_bed_type ?? ""), ...others } = own;
-  account.handOn(others);
+  account.handOn(others, process.nozzle);
   const plateType = PLATE_TYPES.includes(told) ? told : "";
   if (plateType) account.keep(`plate type ${told}`);
   else if (told) account.drop(`plate type ${told}`);
@@ -104,7 +105,7 @@ export function itemSettings(
     ...((isHeld || isBlocked) && {
       supportPaint: { ...paint, triangles: isOff ? [] : paint.triangles },
     }),
-    overrides: account.handOn(own, name),
+    overrides: account.handOn(own, bed.nozzle ?? USUAL_NOZZLE, name),
     volumes: volumes.flatMap(({ kind: told, ...volume }) => {
       const { kind = VolumeKind.UNSPECIFIED, words = "volumes" } = VOLUMES[told] ?? {};
       if (kind === VolumeKind.SUPPORT_ENFORCER && isOff) {

@@ -26,8 +26,11 @@ export const USUAL_NOZZLE = 0.4;
 const USUAL_LAYER = 0.2;
 const USUAL_WALLS = 2;
 const USUAL_INFILL = 15;
-/** In parts of the nozzle's width: a thicker layer does not stick. */
+/** In parts of the nozzle's width. */
 const THICKEST = 0.75;
+
+/** Whether layers do not stick to one another as this nozzle lays them. */
+export const isTooThick = (layer: number, nozzle: number) => layer > THICKEST * nozzle;
 
 /** How a part is filled with plastic. */
 export interface Filling {
@@ -86,7 +89,7 @@ export function presetProblem(catalog: Catalog | undefined, bed: Bed, printer: s
   return (
     problemOf("process", processOf(bed), model.processes) ||
     (filament && problemOf("filament", filament, model.filaments)) ||
-    (Math.max(filling.layer, ...layers) > THICKEST * nozzle
+    (isTooThick(Math.max(filling.layer, ...layers), nozzle)
       ? `Its layers are too thick for a nozzle of ${nozzle} mm`
       : "")
   );
