@@ -192,7 +192,12 @@ test("keys are for the plates from their heading and buttons, and for a list in 
 });
 
 test("a project's own infill and layers are told beside the choices, until one of these is made", async () => {
-  const own = { print_settings_id: "Sturdy", sparse_infill_density: "35%", layer_height: "0.14" };
+  const own = {
+    print_settings_id: "Sturdy",
+    sparse_infill_density: "35%",
+    layer_height: "0.14",
+    wall_loops: "0",
+  };
   const file = join(app.data, "Sturdy.3mf");
   writeFileSync(file, projectOf([{}], own));
   await app.go("/library/beds");
@@ -201,6 +206,8 @@ test("a project's own infill and layers are told beside the choices, until one o
   await app.window.getByText("35%", { exact: true }).waitFor();
   expect(await shown("Infill")).toBe("Its own");
   await choice("Infill").selectOption("100%");
+  expect(await shown("Walls")).toBe("Its own");
+  await choice("Walls").selectOption("The preset's");
   const layers = app.window.getByText("With layers of 0.14 mm");
   await layers.waitFor();
   const process = "0.20mm Standard";
