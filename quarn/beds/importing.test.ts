@@ -169,7 +169,7 @@ test("what a bed cannot have of a project's parts is named, and what was not to 
       },
       { told: named("Tire", { extruder: 3, layer_height: "0.4" }) },
       { told: named("Mixed"), parts: [{ told: named("Core", { wall_loops: 5 }) }, {}] },
-      { told: named("Spare"), printable: 0 },
+      { told: named("Tire"), printable: 0 },
     ],
     settings,
     {
@@ -187,7 +187,7 @@ test("what a bed cannot have of a project's parts is named, and what was not to 
   ]);
   expect(notKept.split("; ")).toEqual([
     "pauses at a layer",
-    "Spare, which was not to be printed",
+    "1 × Tire, not to be printed",
     "more than one color on Logo",
     "more than one color on Two",
     "filament Bambu TPU 95A HF on Tire",

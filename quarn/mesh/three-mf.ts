@@ -102,12 +102,11 @@ function printed(plates: readonly ProjectPlate[], all: readonly ProjectCopy[]): 
   return full.map((plate, i) => {
     const { copies, lost } = plate;
     const idle = [...copies.filter((copy) => !isPrinted(copy)), ...(i === 0 ? others : [])];
-    const names = new Set(idle.map(({ object }) => object.name));
-    return {
-      ...plate,
-      copies: copies.filter(isPrinted),
-      lost: [...lost, ...Array.from(names, (name) => `${name}, which was not to be printed`)],
-    };
+    const names = idle.map(({ object }) => object.name);
+    // Other copies of the same part may be printed.
+    const count = (name: string) => names.filter((one) => one === name).length;
+    const words = Array.from(new Set(names), (it) => `${count(it)} × ${it}, not to be printed`);
+    return { ...plate, copies: copies.filter(isPrinted), lost: [...lost, ...words] };
   });
 }
 
