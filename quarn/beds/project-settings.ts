@@ -66,7 +66,7 @@ export function bedSettings(
   if (supports > Supports.OFF && !isManual) account.keep("supports");
   const { brim_type: type = USUAL_BRIM } = settings;
   const brim = BRIMS[String(type)];
-  if (brim !== undefined) account.keep("brim");
+  if (brim !== undefined) account.keep(brim ? "brim" : "no brim");
   else if (type !== USUAL_BRIM) account.drop("brim type");
   return {
     ...process,
