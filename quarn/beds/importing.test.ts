@@ -129,6 +129,8 @@ test("a bed is sliced as its project was, by the fields that a person changes th
     const { settings, notKept } = await imported([{}], project);
     expect([settings, notKept]).toEqual([expect.objectContaining(expected), lost]);
   }
+  // Another program's file has no settings to keep.
+  expect((await imported([{}])).note).toBe("Plate 1 of Made.3mf.\nKept: its parts.");
 });
 
 test("supports stand only where they were painted, and nowhere while they were off", async () => {

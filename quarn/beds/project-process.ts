@@ -7,6 +7,9 @@ import { changedIn, listOf, type ProjectSettings } from "./project-filaments";
 /** What a bed has fields for beside its process; read from those. */
 const ELSEWHERE = ["enable_support", "support_type", "brim_type"];
 
+/** What is told even of a process that is not known here. */
+const FILLING = ["layer_height", "wall_loops", "sparse_infill_density"];
+
 const forNozzle = (nozzle: number) => PROCESSES.filter(({ nozzles }) => nozzles.includes(nozzle));
 
 /** A number as a bed's field takes it, where 0 is the preset's. */
@@ -29,13 +32,11 @@ export function processIn(settings: ProjectSettings, account: Account) {
     processes.find(({ name }) => name === told) ?? processes.find(({ name }) => name === parent);
 
   // All that is not as the process has it here, as far as that can be known.
-  const own = new Set(known ? [] : ["layer_height", "wall_loops", "sparse_infill_density"]);
+  const own = new Set(known ? [] : FILLING.filter((key) => key in settings));
   for (const key of changedIn(settings)) own.add(key);
   for (const key of ELSEWHERE) own.delete(key);
-  const taken = account.handOn(
-    Object.fromEntries([...own].map((key) => [key, first(key)])),
-    nozzle,
-  );
+  const asked = Object.fromEntries([...own].map((key) => [key, first(key)]));
+  const taken = account.handOn(asked, nozzle);
 
   const alike = processes.find(({ layerHeight }) => layerHeight === Number(taken.layer_height));
   const usual = known ?? processes.find(({ name }) => name === USUAL_PROCESS) ?? processes[0];
@@ -53,6 +54,6 @@ export function processIn(settings: ProjectSettings, account: Account) {
     wall_loops: fields.walls,
     sparse_infill_density: fields.infillPercent,
   };
-  const rest = Object.entries(taken).filter(([key, value]) => value && !hasField[key]);
+  const rest = Object.entries(taken).filter(([key]) => !hasField[key]);
   return { nozzle, process, ...fields, overrides: Object.fromEntries(rest) };
 }
