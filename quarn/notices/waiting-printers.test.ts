@@ -10,6 +10,7 @@ import {
   PrinterService,
   PrinterStatus,
   QueueService,
+  SliceSchema,
   SliceSettingsSchema,
   SliceState,
 } from "../../protocol";
@@ -74,6 +75,11 @@ async function printing() {
     "printer is marked mended": () => printers.setBroken({ printerId: id, broken: false }),
     "printer is taken out": () => printers.removePrinter({ id }),
     "bed is deleted": () => quarn.beds.delete("hooks"),
+    "bed is sliced as it was": () => {
+      for (const id of ["slice", "again"]) quarn.slices.put(create(SliceSchema, { id, summary }));
+      const bed = quarn.beds.get("hooks") as Bed;
+      quarn.beds.put({ ...bed, stale: false, sliceId: "again" });
+    },
     "bed is renamed": () => save({ name: "Coat hooks" }),
     "bed is changed": () => save({ settings: create(SliceSettingsSchema, { walls: 4 }) }),
     "two days pass": () => {
@@ -171,6 +177,7 @@ test("a notice says where printing again would print something else than it did"
     [["bed is changed", "fails"], true],
     [["bed is changed", "runs out"], true],
     [["fails", "bed is changed"], true],
+    [["fails", "bed is changed", "bed is sliced as it was"], false],
     [["bed is renamed", "fails", "bed is renamed"], false],
     [["bed is changed", "is done"], false],
   ];

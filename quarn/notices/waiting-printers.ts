@@ -1,6 +1,7 @@
 // A printer that waits for its person says so, and takes that back once it waits no more.
 import { randomBytes } from "node:crypto";
-import { type Printer, PrinterStatus } from "../../protocol";
+import { create, equals } from "@bufbuild/protobuf";
+import { type Bed, type Printer, PrinterStatus, type Slice, SliceSchema } from "../../protocol";
 import { once } from "../once";
 import { cameraPicture } from "../printers/camera";
 import { blockingFaults, faultWords } from "../printers/faults";
@@ -77,6 +78,19 @@ const toldOf = once((quarn) => quarn.records.table("printers that wait", plain<T
 
 const CHANGED = " Its bed was changed since that print began, and prints again as it is now.";
 
+/** What a slice comes to, whenever it was made: a change that was taken back is none. */
+function contentsOf({ settings, summary, warning, objects, instances }: Slice): Slice {
+  const own = { settings: settings && { ...settings, partGap: 0 }, summary, warning };
+  return create(SliceSchema, { ...own, objects, instances });
+}
+
+/** A bed prints something else by now than one of its slices. */
+function isOtherThan(quarn: Quarn, { stale, sliceId }: Bed, printed: string): boolean {
+  if (stale || sliceId === printed) return stale;
+  const [was, now] = [quarn.slices.get(printed), quarn.slices.get(sliceId)];
+  return !was || !now || !equals(SliceSchema, contentsOf(was), contentsOf(now));
+}
+
 /** While a notice offers to print again, it says whether that would be what was printed. */
 function tellChange(quarn: Quarn, { id, notice }: Told): void {
   const asked = quarn.notifications.get(notice);
@@ -84,7 +98,7 @@ function tellChange(quarn: Quarn, { id, notice }: Told): void {
   const jobId = quarn.printers.get(id)?.current?.jobId ?? "";
   const bed = quarn.beds.get(quarn.jobs.get(jobId)?.bedId ?? "");
   const printed = filesOf(quarn).of(jobId).slice?.id;
-  const isChanged = bed?.items.length && printed && (bed.stale || bed.sliceId !== printed);
+  const isChanged = bed?.items.length && printed && isOtherThan(quarn, bed, printed);
   const body = asked.body.replace(CHANGED, "") + (isChanged ? CHANGED : "");
   if (body !== asked.body) quarn.notifications.put({ ...asked, body });
 }
