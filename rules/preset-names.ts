@@ -1,5 +1,5 @@
 /** A preset's name without " @" and the printer it is made for. */
-export function presetName(preset: string): string {
+export function withoutPrinter(preset: string): string {
   return preset.replace(/ @.*$/s, "");
 }
 

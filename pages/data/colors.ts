@@ -1,6 +1,6 @@
 import type { Catalog, CatalogColor, CatalogModel, SliceSettings, Tray } from "../../protocol";
 import { guess, parse } from "../../rules/colors";
-import { presetName } from "../../rules/preset-names";
+import { withoutPrinter } from "../../rules/preset-names";
 
 const PLAIN_PART = "#b4b9c0";
 
@@ -47,9 +47,9 @@ export function holds(table: CatalogColor[] | undefined, tray: Tray): string {
 }
 
 export function filamentIdOf(models: CatalogModel[], preset: string): string {
-  const wanted = presetName(preset);
+  const wanted = withoutPrinter(preset);
   for (const { filaments } of models) {
-    const found = filaments.find((one) => one.filamentId && presetName(one.name) === wanted);
+    const found = filaments.find((one) => one.filamentId && withoutPrinter(one.name) === wanted);
     if (found) return found.filamentId;
   }
   return "";

@@ -1,6 +1,6 @@
 import type { Catalog, Printer, Tray } from "../../protocol";
 import { sameColor } from "../../rules/colors";
-import { presetName } from "../../rules/preset-names";
+import { withoutPrinter } from "../../rules/preset-names";
 import { filamentColors } from "../data/colors";
 import type { Choice } from "../kit/floating/search-choices";
 
@@ -48,7 +48,7 @@ export function hexOf(color: string | undefined): string {
 }
 
 export function usualPreset(name: string): boolean {
-  return COMMON.some((common) => presetName(name) === `Bambu ${common}`);
+  return COMMON.some((common) => withoutPrinter(name) === `Bambu ${common}`);
 }
 
 export function materialOf(catalog: Catalog, filamentId: string, name: string): string {
@@ -78,7 +78,7 @@ export function lines(catalog: Catalog | undefined): FilamentLine[] {
     const material = preset.material.toUpperCase();
     generic.set(id, {
       id,
-      name: presetName(preset.name),
+      name: withoutPrinter(preset.name),
       material,
       bambu: false,
       colors: stockColors,

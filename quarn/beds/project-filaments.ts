@@ -1,5 +1,6 @@
+import { withoutPrinter } from "../../rules/preset-names";
 import type { Project } from "../mesh/three-mf";
-import { FILAMENTS, lineOfPreset, presetName, withoutPrinter } from "../slicer/filaments";
+import { FILAMENTS, lineOfPreset, presetName } from "../slicer/filaments";
 
 export type ProjectSettings = Project["settings"];
 

@@ -1,5 +1,5 @@
+import { withoutPrinter } from "../../rules/preset-names";
 import { PROCESSES, USUAL_PROCESS } from "../slicer/catalog";
-import { withoutPrinter } from "../slicer/filaments";
 import { USUAL_NOZZLE } from "../slicer/presets";
 import type { Account } from "./project-account";
 import { changedIn, listOf, type ProjectSettings } from "./project-filaments";

@@ -1,3 +1,5 @@
+import { withoutPrinter } from "../../rules/preset-names";
+
 type Color = readonly [name: string, color: string, code: string];
 
 type FilamentLine = {
@@ -87,8 +89,6 @@ export const FILAMENTS: readonly FilamentLine[] = [
 
 /** A preset is named by its maker and its line, then perhaps by a printer: "… @BBL X1C". */
 export const presetName = (line: FilamentLine) => `${line.vendor} ${line.name}`;
-
-export const withoutPrinter = (preset: string) => preset.split(" @")[0] ?? "";
 
 export const lineOfPreset = (preset: string) =>
   FILAMENTS.find((line) => presetName(line) === withoutPrinter(preset));

@@ -1,9 +1,9 @@
 import { type Bed, type Catalog, CatalogSchema, Topic } from "../../protocol";
+import { withoutPrinter } from "../../rules/preset-names";
 import { once } from "../once";
 import type { Quarn } from "../quarn";
 import { messages } from "../table";
 import { USUAL_PROCESS } from "./catalog";
-import { withoutPrinter } from "./filaments";
 
 /** The slicer's presets, kept with the files that draw its plates. */
 export const catalogOf = once((quarn: Quarn) => {
