@@ -34,7 +34,7 @@ export class Editor {
         await this.layouts.placeLoose();
       },
       changed: (did) => {
-        if (did) this.queueView.keepUnqueued(did);
+        if (did) this.queueView.planPrints(did);
         this.selection.stayInQueue();
       },
       saved: async (redone) => {

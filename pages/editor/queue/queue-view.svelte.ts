@@ -46,7 +46,7 @@ export class QueueView {
    * Notes how often plates that an edit has made are to be queued: what was laid on them from another
    * plate prints as often as before. In the view, others are queued once they hold parts.
    */
-  keepUnqueued({ before, after }: Change): void {
+  planPrints({ before, after }: Change): void {
     const made = newIn(before, after).filter(({ id }) => !this.#settled.has(id));
     if (made.length === 0) return;
     const counts = made.map(({ id, items: [first] }): [string, number] => {
