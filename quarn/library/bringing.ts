@@ -1,5 +1,5 @@
 import { create } from "@bufbuild/protobuf";
-import { isPartFile } from "../../bridge/file-names";
+import { isPartFile, stripExt } from "../../bridge/file-names";
 import {
   type BroughtPart,
   BroughtPartSchema,
@@ -107,5 +107,5 @@ const brought = (entry: Entry, revision = entry.latest) =>
     entry,
     revision,
     meshSha256: revision?.previewSha256 ?? "",
-    meshName: `${entry.name.replace(/\.\w{2,4}$/, "")}.stl`,
+    meshName: `${stripExt(entry.name)}.stl`,
   });
