@@ -10,7 +10,7 @@ import { report } from "./faults";
 import { takeOut } from "./former";
 import { linesBefore, note } from "./log";
 import { type Machine, takesCommands } from "./machines";
-import { setPlateClear } from "./plate-clear";
+import { doubtChanger, setPlateClear } from "./plate-clear";
 import { asShown, commanded, control, follow, giveUp, setSpeed } from "./prints";
 import { seedPrinters } from "./seed";
 import { trayName, trayWith, withTray } from "./trays";
@@ -65,7 +65,7 @@ function setPrinter(quarn: Quarn, id: string, fields: Record<string, unknown>): 
   quarn.machines.put(next);
   let printer = quarn.printers.get(id);
   if (!printer) return;
-  if (errors) printer = report(quarn, printer, errors as []);
+  if (errors) printer = doubtChanger(quarn, report(quarn, printer, errors as []));
   const wasOnline = printer.online;
   printer = quarn.printers.put(withFields(PrinterSchema, printer, shown as never));
   if (printer.online !== wasOnline)

@@ -32,20 +32,23 @@ export function doubtPlates({ clock, printers }: Quarn): boolean {
 }
 
 /** Keeps what is said of a plate, also with the last print that lay on it. */
-function keepMark(quarn: Quarn, printer: Printer, mark: PlateMark): void {
+function keepMark(quarn: Quarn, printer: Printer, mark: PlateMark): Printer {
   const { clear: plateClear, at: plateChangedAt } = mark;
-  quarn.printers.put({ ...printer, plateClear, plateChangedAt, plateMark: mark });
   const job = quarn.jobs.get(printer.current?.jobId ?? "");
   if (job) quarn.jobs.put({ ...job, plateMark: mark });
+  return quarn.printers.put({ ...printer, plateClear, plateChangedAt, plateMark: mark });
 }
 
-/** Takes back that a changer freed the plate once its printer reports a fault. Gives whether it did so. */
-export function doubtChanger(quarn: Quarn, printer: Printer): boolean {
+/** A jam is told within a minute; a fault that comes later is none of the changer's. */
+const JAM_MS = 60_000;
+
+/** The printer with what it reports now: a fault right after its changer freed the plate takes that back. */
+export function doubtChanger(quarn: Quarn, printer: Printer): Printer {
   const { plateClear, plateMark: said } = printer;
-  if (!plateClear || said?.how !== "changer" || !blockingFaults(printer).length) return false;
-  const mark = plateMark(quarn.clock.now(), false, "print", "");
-  quarn.change(() => keepMark(quarn, printer, mark));
-  return true;
+  if (!plateClear || said?.how !== "changer" || !blockingFaults(printer).length) return printer;
+  const since = quarn.clock.now() - Number(said.at);
+  if (since * quarn.clock.speed > JAM_MS) return printer;
+  return keepMark(quarn, printer, plateMark(quarn.clock.now(), false, "print", ""));
 }
 
 /** A changer frees the plate of a finished print; any other plate waits for the person. */

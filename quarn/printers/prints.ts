@@ -21,7 +21,7 @@ import { report } from "./faults";
 import { cold, heatedFor, warmed } from "./heat";
 import { note } from "./log";
 import type { Machine, Run } from "./machines";
-import { doubtChanger, fullPlate, plateAfter } from "./plate-clear";
+import { fullPlate, plateAfter } from "./plate-clear";
 
 /** Seconds a print takes to be sent, and the printer to get ready for it. */
 const SENDING = 8;
@@ -181,7 +181,6 @@ export async function holdUntilKept(quarn: Quarn, jobId: string): Promise<void> 
 export function follow(quarn: Quarn, machine: Machine): void {
   const printer = quarn.printers.get(machine.id);
   if (!printer || !machine.on || heldOf(quarn).has(machine.run?.jobId ?? "")) return;
-  if (doubtChanger(quarn, printer)) return;
   const now = quarn.clock.now();
   const toldAt = Number(printer.updatedAt);
   // Where the clock was set back, nobody knows how long ago that was.

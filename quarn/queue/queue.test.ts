@@ -428,6 +428,11 @@ test("a changer frees the plates of prints that end with its routine", async () 
   await client(PrinterService).setPlateClear({ printerId, clear: true });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(printed()).toBe(3);
+  // What is reported hours later says nothing of the changer.
+  const errors = [{ code: "0300_8004", message: "The nozzle is clogged." }];
+  feature.controls?.(quarn).printer?.(printerId, { set: { errors } });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(quarn.printers.get(printerId)?.plateClear).toBe(true);
 });
 
 test("a changer that has no plate left, or may have jammed, leaves the plate to the person", async () => {
