@@ -55,10 +55,13 @@ function lackOf(printer: Printer, bed: Bed): Lack | undefined {
 /** What keeps a printer from printing a bed when its turn comes; a plate can be cleared by then. */
 export function obstacleOf(printer: Printer, bed: Bed): Obstacle | undefined {
   if (printer.broken) return "broken";
+  const lack = lackOf(printer, bed);
+  // It lacks that also once it is online again.
+  if (lack) return lack;
   if (!printer.online) return "offline";
   if (printer.accessCodeRefused) return "access";
   if (!printer.controlAllowed) return "commands";
-  return lackOf(printer, bed) ?? (blockingFaults(printer).length ? "codes" : undefined);
+  return blockingFaults(printer).length ? "codes" : undefined;
 }
 
 /** What is told of several printers that each have their own obstacle: the easiest to remove. */

@@ -104,7 +104,7 @@ test("a print that waits says what for", async () => {
   const set = (id: string, fields: object) =>
     feature.controls?.(quarn).printer?.(id, { set: fields });
   set(alder, { online: false });
-  const onA1 = { model: "A1", summary: { ...SUMMARY, model: "A1" } };
+  const on = (model: string) => ({ model, summary: { ...SUMMARY, model } });
   const sliceError = "Hook is in a corner that must stay clear";
   const cases: [BedFields, string, string[]][] = [
     [{ settings: yellow }, "Alder holds its filament and is offline", []],
@@ -125,8 +125,17 @@ test("a print that waits says what for", async () => {
     ],
     [{ settings: smooth, target: { model: "A1" } }, "No A1 has the Smooth PEI Plate on it", []],
     [
-      { settings: { ...basic, color: "#0056B8" }, variants: [onA1, { model: "P1S", sliceError }] },
+      {
+        settings: { ...basic, color: "#0056B8" },
+        variants: [on("A1"), { model: "P1S", sliceError }],
+      },
       `Birch holds its filament and cannot print it: ${sliceError}`,
+      [],
+    ],
+    // That it is offline as well would only have somebody turn it on.
+    [
+      { settings: yellow, variants: [{ model: "A1", sliceError }, on("P1S")] },
+      `Alder holds its filament and cannot print it: ${sliceError}`,
       [],
     ],
     // Nobody has said what lies on Birch.
