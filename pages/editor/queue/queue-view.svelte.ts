@@ -5,19 +5,14 @@ import { queue } from "../../server/transport";
 import type { BedDocument } from "../document/bed-document.svelte";
 import type { Change } from "../document/change";
 import { newIn } from "../document/edited-plates.svelte";
-import { isRefusal } from "../document/failure-kinds";
 import { placedAt, type QueuePlace, queueOrder } from "./queue-order";
 
 /** A document's plates as they stand in the queue, and the view in which the queue is arranged. */
 export class QueueView {
   /** The queue is shown to be arranged, not the sets as they are. */
   arranging = $state(false);
-  /** Plates that are not in the queue yet, with how often they will be once they hold parts. */
-  fresh = $state.raw<ReadonlyMap<string, number>>(new Map());
-  /** New plates are still to be queued, which nobody would do if the page went now. */
-  owes = $state(false);
-  /** Plates that were queued here once: those that come back have the prints that are left of these. */
-  readonly #settled = new Set<string>();
+  /** How often plates made here are still to be queued, once they hold parts; 0 when they have been. */
+  #due = $state.raw<ReadonlyMap<string, number>>(new Map());
   readonly #document: BedDocument;
   #settling: Promise<unknown> = Promise.resolve();
 
@@ -30,13 +25,17 @@ export class QueueView {
     const places = new Map(this.queued.map(({ bedId }, i) => [bedId, i]));
     const placeOf = ({ id }: Bed) => places.get(id) ?? places.size;
     return plates
-      .filter(({ id }) => places.has(id) || this.fresh.has(id))
+      .filter(({ id }) => places.has(id) || this.#due.get(id))
       .toSorted((a, b) => placeOf(a) - placeOf(b));
   });
   readonly hidden: ReadonlySet<string> = $derived.by(() => {
     const shown = new Set(this.shown);
     return new Set(this.#document.plates.filter((plate) => !shown.has(plate)).map(({ id }) => id));
   });
+  /** Parts lie on plates that are still to be queued, which nobody would do if the page went now. */
+  readonly owes: boolean = $derived.by(() =>
+    this.#document.plates.some(({ id, items }) => items.length > 0 && this.#due.get(id)),
+  );
 
   constructor(document: BedDocument) {
     this.#document = document;
@@ -47,21 +46,22 @@ export class QueueView {
    * plate prints as often as before. In the view, others are queued once they hold parts.
    */
   planPrints({ before, after }: Change): void {
-    const made = newIn(before, after).filter(({ id }) => !this.#settled.has(id));
-    if (made.length === 0) return;
-    const counts = made.map(({ id, items: [first] }): [string, number] => {
-      const from = before.find(({ items }) => items.some((item) => item.id === first?.id));
+    const due = new Map(this.#due);
+    for (const { id, items } of newIn(before, after)) {
+      // One that was queued and comes back has the prints that are left of these.
+      if (due.get(id) === 0) continue;
+      const from = before.find((plate) => plate.items.some((item) => item.id === items[0]?.id));
       const [ready, later] = from ? this.prints(from.id) : [0, Number(this.arranging)];
-      return [id, ready + later];
-    });
-    this.fresh = new Map([...this.fresh, ...counts].filter(([, count]) => count > 0));
-    this.owes = this.fresh.size > 0;
+      if (ready + later > 0) due.set(id, ready + later);
+      else due.delete(id);
+    }
+    this.#due = due;
   }
 
   /** How many prints of a plate are ready, and how many wait for later, or soon will. */
   prints(id: string): [ready: number, later: number] {
     const jobs = live.queue.filter((job) => job.bedId === id && job.state === JobState.QUEUED);
-    if (jobs.length === 0) return [0, this.fresh.get(id) ?? 0];
+    if (jobs.length === 0) return [0, this.#due.get(id) ?? 0];
     const later = jobs.filter((job) => job.later).length;
     return [jobs.length - later, later];
   }
@@ -101,15 +101,13 @@ export class QueueView {
   settleQueue(): Promise<void> {
     // The next one sees in the queue what this one did.
     const settled = this.#settling.then(() => this.#settle());
-    this.#settling = settled.catch((failure) => {
-      this.owes = !isRefusal(failure);
-    });
+    this.#settling = settled.catch(() => {});
     return settled;
   }
 
   /** Has new plates that hold parts wait for later. */
   async #settle(): Promise<void> {
-    if (this.fresh.size === 0) return;
+    if (!this.owes) return;
     // With a plate that undo brought back, its prints are there again.
     await this.#readQueue();
     // What is done meanwhile is followed by a save of its own, and by this.
@@ -117,13 +115,12 @@ export class QueueView {
     const isQueued = (id: string) => live.queue.some(({ bedId }) => bedId === id);
     const bedIds = this.#document.onServer
       .filter(({ id, items }) => items.length > 0 && !isQueued(id))
-      .flatMap(({ id }) => Array<string>(this.fresh.get(id) ?? 0).fill(id));
+      .flatMap(({ id }) => Array<string>(this.#due.get(id) ?? 0).fill(id));
     if (bedIds.length > 0)
       await queue.enqueue({ bedIds, count: 1, later: true }).finally(() => live.refreshQueue());
     // Once it was queued, a plate leaves the view as any other does: when it prints.
-    for (const id of this.fresh.keys()) if (isQueued(id)) this.#settled.add(id);
-    this.fresh = new Map([...this.fresh].filter(([id]) => !isQueued(id)));
-    this.owes = false;
+    const isDone = (id: string) => isQueued(id) || bedIds.includes(id);
+    this.#due = new Map(Array.from(this.#due, ([id, count]) => [id, isDone(id) ? 0 : count]));
   }
 
   async #readQueue(): Promise<void> {
