@@ -41,6 +41,8 @@ class FakeQueue {
   asked: string[] = [];
   /** Called when it has queued something. */
   enqueued = () => {};
+  /** Why it does not queue anything the next time. */
+  refuses = "";
 
   constructor(...beds: string[]) {
     this.add(beds);
@@ -57,6 +59,9 @@ class FakeQueue {
     router.service(QueueService, {
       listQueue: () => ({ jobs: this.jobs }),
       enqueue: ({ bedIds, later }) => {
+        const why = this.refuses;
+        this.refuses = "";
+        if (why) throw new ConnectError(why, Code.FailedPrecondition);
         this.asked.push(`${later ? "later" : "ready"} ${bedIds}`);
         this.add(bedIds, later);
         this.enqueued();
@@ -314,6 +319,22 @@ test("what has no room on its queued plate any more prints as often, for later, 
     await document.allSaved();
     expect([document.plates.length, queue.asked.length]).toEqual([5, 1]);
   }
+});
+
+test("what has no room is queued though others emptied another new plate at that very moment", async () => {
+  const seven = (names: string) => Array.from(names, (name) => `${name}0`).join(" ");
+  const beds = `A:${seven("abcdefg")} B:${seven("hijklmn")}`;
+  const { queue, server, document, editor } = await openQueued(beds, "A B B");
+  queue.refuses = "Rack has no parts on it";
+  await editor.layouts.arrange(["A"]);
+  await editor.layouts.arrange(["B"]);
+  await document.allSaved();
+  const [kept, emptied] = document.platesOf(["g", "n"]);
+  expect([document.refused, editor.unsaved]).toEqual(["Rack has no parts on it", "edits"]);
+  const now = server.beds.map((bed) => (bed.id === emptied ? { ...bed, items: [] } : bed));
+  server.change("set", now);
+  await document.load();
+  expect([queue.asked, editor.unsaved]).toEqual([[`later ${kept}`], ""]);
 });
 
 test("a plate that prints keeps its parts while the queue is laid out anew", async () => {

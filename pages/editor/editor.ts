@@ -26,12 +26,13 @@ export class Editor {
 
   constructor(id: string, view: readonly string[] = []) {
     // Once the plates are read, what lies loose is placed; that is saved as any edit is; and when all
-    // is saved, parts that cannot print where they were laid find new room, and the queue is settled.
+    // is saved, parts that cannot print where they were laid find new room. After both, the queue is settled.
     this.document = new BedDocument(id, view, {
       loaded: async () => {
         this.selection.loaded();
         this.layouts.warm();
         await this.layouts.placeLoose();
+        await this.queueView.settleQueue();
       },
       changed: (did) => {
         if (did) this.queueView.planPrints(did);
