@@ -66,15 +66,12 @@ export function plateAfter(
   const isStack = changer.sort !== ChangerSort.CLEARER;
   if (isStack && !changer.platesLeft)
     return { ...full, plateChanger: { ...changer, askedToLoad: true } };
+  // Also when a fault is reported: a plate too many in the count would have a print begin on none.
+  const plateChanger = isStack ? { ...changer, platesLeft: changer.platesLeft - 1 } : changer;
   // It may be the changer that is at fault.
-  if (blockingFaults(printer).length > 0) return full;
-  const freed = {
-    plateClear: true,
-    plateChangedAt,
-    plateMark: plateMark(at, true, "changer", changer.name),
-  };
-  if (!isStack) return freed;
-  return { ...freed, plateChanger: { ...changer, platesLeft: changer.platesLeft - 1 } };
+  if (blockingFaults(printer).length > 0) return { ...full, plateChanger };
+  const mark = plateMark(at, true, "changer", changer.name);
+  return { plateClear: true, plateChangedAt, plateMark: mark, plateChanger };
 }
 
 interface Said {

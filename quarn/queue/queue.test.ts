@@ -478,7 +478,7 @@ test("a changer that has no plate left, or may have jammed, leaves the plate to 
   expect(states()).toEqual(["SUCCEEDED", "SUCCEEDED", "QUEUED", "QUEUED"]);
   const why = "The changer is jammed. Its plate waits to be cleared for the next print.";
   expect(asked()).toEqual([why]);
-  expect(quarn.printers.get(printerId)?.plateChanger?.platesLeft).toBe(9);
+  expect(quarn.printers.get(printerId)?.plateChanger?.platesLeft).toBe(8);
   await setAside();
 
   // The fault may come when the next print is on its way already.
