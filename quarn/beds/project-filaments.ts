@@ -1,8 +1,6 @@
 import { withoutPrinter } from "../../rules/preset-names";
-import type { Project } from "../mesh/three-mf";
+import { listOf, type ProjectSettings } from "../mesh/three-mf-settings";
 import { FILAMENTS, lineOfPreset, presetName } from "../slicer/filaments";
-
-export type ProjectSettings = Project["settings"];
 
 /** One of a project's filaments. */
 interface ProjectFilament {
@@ -15,8 +13,6 @@ interface ProjectFilament {
   /** It has settings that are not as its preset has them. */
   isChanged: boolean;
 }
-
-export const listOf = (value: string | string[] | undefined) => [value ?? []].flat();
 
 const genericOf = (material = "") =>
   FILAMENTS.find((line) => line.vendor === "Generic" && line.material === material);

@@ -1,8 +1,9 @@
 import { withoutPrinter } from "../../rules/preset-names";
+import { listOf, type ProjectSettings } from "../mesh/three-mf-settings";
 import { PROCESSES, USUAL_PROCESS } from "../slicer/catalog";
 import { USUAL_NOZZLE } from "../slicer/presets";
 import type { Account } from "./project-account";
-import { changedIn, listOf, type ProjectSettings } from "./project-filaments";
+import { changedIn } from "./project-filaments";
 
 /** What a bed has fields for beside its process; read from those. */
 const ELSEWHERE = ["enable_support", "support_type", "brim_type"];

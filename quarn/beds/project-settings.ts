@@ -3,10 +3,11 @@ import { type BedItemSchema, type SliceSettingsSchema, Supports, VolumeKind } fr
 import { supportChoices, supportsOf } from "../../rules/support-kinds";
 import type { ReadObject, ReadPlate } from "../library/file-reader";
 import { newId } from "../library/library";
+import type { ProjectSettings } from "../mesh/three-mf-settings";
 import { PLATE_TYPES } from "../slicer/catalog";
 import { USUAL_NOZZLE } from "../slicer/presets";
 import type { Account } from "./project-account";
-import { colorCodeOf, filamentAt, type ProjectSettings } from "./project-filaments";
+import { colorCodeOf, filamentAt } from "./project-filaments";
 import { processIn } from "./project-process";
 
 type Fields<T> = Exclude<T, { $typeName: string }>;

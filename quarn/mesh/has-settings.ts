@@ -1,5 +1,4 @@
-import { settingsIn } from "./three-mf";
-import { readModelSettings } from "./three-mf-settings";
+import { listOf, readModelSettings, readProjectSettings } from "./three-mf-settings";
 import { unpack } from "./zip";
 
 /**
@@ -8,14 +7,13 @@ import { unpack } from "./zip";
  */
 export function hasSettings(bytes: Uint8Array): boolean {
   const files = unpack(bytes, (name) => /Metadata\/(model|project)_settings\.config$/i.test(name));
-  const project = settingsIn(files.get("Metadata/project_settings.config"));
-  const listOf = (key: string) => [project[key] ?? []].flat();
+  const project = readProjectSettings(files.get("Metadata/project_settings.config"));
   const told = files.get("Metadata/model_settings.config") ?? new Uint8Array();
   const { objects, parts } = readModelSettings(told);
   return (
-    listOf("filament_type").some((material, i) => i > 0 || material !== "PLA") ||
+    listOf(project.filament_type).some((material, i) => i > 0 || material !== "PLA") ||
     project.print_settings_id !== project.default_print_profile ||
-    listOf("different_settings_to_system").some(Boolean) ||
+    listOf(project.different_settings_to_system).some(Boolean) ||
     [...parts.values()].some(({ kind }) => kind !== "" && kind !== "normal_part") ||
     [...objects.values(), ...parts.values()].some(
       ({ settings }) => Object.keys(settings).length > 0,

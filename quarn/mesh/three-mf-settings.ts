@@ -2,6 +2,9 @@ import { readXml } from "./xml";
 
 export type Settings = Record<string, string>;
 
+/** Those of a whole project; a list has a value for each filament. */
+export type ProjectSettings = Record<string, string | string[]>;
+
 export type Told = {
   name: string;
   /** From 1: which of the project's filaments it is printed in; 0 = that of what it is in. */
@@ -73,3 +76,17 @@ export function readModelSettings(bytes: Uint8Array): ModelSettings {
   });
   return told;
 }
+
+/** Without them, the parts are still worth having. */
+export function readProjectSettings(file: Uint8Array | undefined): ProjectSettings {
+  try {
+    const told = Object.entries(JSON.parse(new TextDecoder().decode(file)));
+    return Object.fromEntries(
+      told.map(([key, value]) => [key, Array.isArray(value) ? value.map(String) : String(value)]),
+    );
+  } catch {
+    return {};
+  }
+}
+
+export const listOf = (value: string | string[] | undefined) => [value ?? []].flat();

@@ -2,7 +2,13 @@ import { moveOf } from "./moves";
 import type { Matrix, Soup, Spot, Turn } from "./soup";
 import { readChanges } from "./three-mf-heights";
 import { objectOf, type ProjectObject } from "./three-mf-object";
-import { type Held, readModelSettings, type Settings } from "./three-mf-settings";
+import {
+  type Held,
+  type ProjectSettings,
+  readModelSettings,
+  readProjectSettings,
+  type Settings,
+} from "./three-mf-settings";
 import { Shapes, together } from "./three-mf-shapes";
 import { Unreadable } from "./unreadable";
 import { unpack } from "./zip";
@@ -29,8 +35,7 @@ export type ProjectPlate = {
 /** A slicer's project: its objects on their plates. */
 export type Project = {
   plates: ProjectPlate[];
-  /** For the whole project; a list has a value for each filament. */
-  settings: Record<string, string | string[]>;
+  settings: ProjectSettings;
 };
 
 /** Nobody looks through more of them. */
@@ -88,7 +93,7 @@ export function readProject(bytes: Uint8Array): Project {
   const alone = { number: 1, name: "", copies: all, settings: {}, lost: changesOn(1) };
   return {
     plates: printed(count > 0 ? plates : [alone], all),
-    settings: settingsIn(files.get("Metadata/project_settings.config")),
+    settings: readProjectSettings(files.get("Metadata/project_settings.config")),
   };
 }
 
@@ -117,15 +122,3 @@ export const wholeOf = ({ plates }: Project): Soup =>
       copies.map(({ object: { soup }, matrix }) => ({ mesh: { soup, paint: [] }, matrix })),
     ),
   ).soup;
-
-/** Without them, the parts are still worth having. */
-export function settingsIn(file: Uint8Array | undefined): Project["settings"] {
-  try {
-    const told = Object.entries(JSON.parse(new TextDecoder().decode(file)));
-    return Object.fromEntries(
-      told.map(([key, value]) => [key, Array.isArray(value) ? value.map(String) : String(value)]),
-    );
-  } catch {
-    return {};
-  }
-}
